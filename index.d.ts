@@ -2757,7 +2757,7 @@ export class Ftp2 extends ReportingObject {
   GetXmlDirListing(pattern: string): string | null;
   /** `GetXmlDirListing` as a task. `GetResultString()` of the task gives the result. */
   GetXmlDirListingAsync(pattern: string): Task;
-  /** Uploads a file in pieces, and goes on where an earlier try has ended. */
+  /** Uploads a file in pieces, and goes on where an earlier try has ended, unless the file has changed since. */
   LargeFileUpload(localPath: string, remotePath: string, chunkSize: number): boolean;
   /** `LargeFileUpload` as a task. `GetResultBool()` of the task gives the result. */
   LargeFileUploadAsync(localPath: string, remotePath: string, chunkSize: number): Task;
@@ -6727,7 +6727,7 @@ export class SFtp extends ReportingObject {
   readonly InitializeFailCode: number;
   /** The server's words for refusing `InitializeSftp`. */
   readonly InitializeFailReason: string;
-  /** Whether there is a connection. */
+  /** Whether there is a connection, and the file transfer session hasn't ended. */
   readonly IsConnected: boolean;
   /** Keeps the steps of the protocol in `SessionLog`. */
   KeepSessionLog: boolean;
@@ -7969,7 +7969,7 @@ export class Ssh extends ReportingObject {
   ChannelReceiveUntilMatchN(channel: number, texts: StringArray, charset: string, caseSensitive: boolean): boolean;
   /** `ChannelReceiveUntilMatchN` as a task. `GetResultBool()` of the task gives the result. */
   ChannelReceiveUntilMatchNAsync(channel: number, texts: StringArray, charset: string, caseSensitive: boolean): Task;
-  /** Forgets a channel with all that is known about it. */
+  /** Forgets a channel with all that is known about it. A command that still runs is told to end. */
   ChannelRelease(channel: number): void;
   /** Closes a channel. */
   ChannelSendClose(channel: number): boolean;

@@ -4,6 +4,7 @@
 #include "io/output.h"
 #include "peer_bytes.h"
 #include "ssh/scp/scp_protocol.h"
+#include "text/encoding_convert.h"
 
 using namespace tolvane;
 
@@ -26,10 +27,10 @@ FUZZ(scp_lines, const uint8_t* data, size_t size) {
   Script channel(data, size);
   SocketParams sp;
   LogNull log;
-  ScpProtocol scp(channel, sp, log);
+  ScpProtocol scp(channel, CodePage::utf8, sp, log);
   for (ScpFileInfo entry; scp.receiveFileInfo(entry);) {
     if (entry.size < 0 || entry.name.find('\n') != entry.name.npos) abort();
-    if (entry.isDirectory || entry.isEndOfDirectory) continue;
+    if (entry.isDirectory || entry.isEndOfDirectory || !entry.complaint.empty()) continue;
     DataBuffer content;
     OutputDataBuffer out(content);
     if (!scp.receiveFileData(out, entry)) break;

@@ -42,6 +42,13 @@ void ClsFtp2::putLogin(XString& member, const XString& value) {
   m_ftp.m_loginVerified = false;
 }
 
+void ClsFtp2::putSecurity(bool _qxFtp2::Security::*member, bool on) {
+  const CritSecExitor lock(this);
+  _qxFtp2::Security wanted = m_ftp.m_security;
+  wanted.*member = on;
+  m_ftp.setSecurity(wanted);
+}
+
 // Without white space and slashes, in small letters.
 static std::string bareHost(std::string_view text) {
   std::string host(trimmedView(text));
@@ -107,11 +114,13 @@ void ClsFtp2::put_CommandCharset(const XString& name) {
   std::string charset(trimmedView(name.view()));
   std::transform(charset.begin(), charset.end(), charset.begin(), asciiLower);
   m_ftp.m_commandCharset.setString(charset == "utf8" ? "utf-8" : charset);
+  m_ftp.m_commandsAreUtf8 = false;
 }
 
 void ClsFtp2::put_DirListingCharset(const XString& name) {
   const CritSecExitor lock(this);
   m_ftp.m_listingCharset.setString(name.view());
+  m_ftp.m_listingsAreUtf8 = false;
 }
 
 static constexpr const char* kProtections[] = {"control", "clear", "private"};
@@ -376,10 +385,9 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* events) {
     uint32_t port;
     bool authTls, ssl;
   } kModes[] = {{"AuthTls", 21, true, false}, {"ImplicitTls", 990, false, true}, {"Clear", 21, false, false}};
-  const auto settings = [&] {
-    return std::tie(m_ftp.m_port, m_ftp.m_authTls, m_ftp.m_authSsl, m_ftp.m_ssl, m_ftp.m_passive, m_ftp.m_autoFix);
-  };
-  const std::tuple<uint32_t, bool, bool, bool, bool, bool> before = settings();
+  const auto settings = [&] { return std::tie(m_ftp.m_port, m_ftp.m_passive, m_ftp.m_autoFix); };
+  const std::tuple<uint32_t, bool, bool> before = settings();
+  const _qxFtp2::Security security = m_ftp.scriptSecurity();
   std::string xml = "<FtpSettingsReport>\n";
   bool anyConnected = false, safeLogin = false, aborted = false;
   for (const auto& mode : kModes) {
@@ -390,7 +398,8 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* events) {
       const bool skipped = aborted || (isClear && safeLogin);
       if (!skipped) {
         const LogContextExitor context(frame.log, mode.name);
-        settings() = std::make_tuple(mode.port, mode.authTls, false, mode.ssl, passive, false);
+        settings() = std::make_tuple(mode.port, passive, false);
+        m_ftp.setSecurity({.ssl = mode.ssl, .authTls = mode.authTls});
         connected = m_ftp.connect(frame.sp, frame.log);
         loggedIn = connected && m_ftp.login(frame.sp, frame.log);
         FtpListing listing;
@@ -418,6 +427,7 @@ bool ClsFtp2::DetermineSettings(XString& out, ProgressEvent* events) {
     }
   }
   settings() = before;
+  m_ftp.setSecurity(security);
   xml.append("</FtpSettingsReport>\n");
   return frame.done(anyConnected && out.setFromUtf8(xml.c_str()));
 }

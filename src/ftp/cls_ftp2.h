@@ -56,14 +56,14 @@ class ClsFtp2 : public _clsTls {
   void get_Account(XString& out) { read(m_ftp.m_account, out); }
   void put_Account(const XString& account) { putLogin(m_ftp.m_account, account); }
   /// Uses TLS from the start, on port 990.
-  bool get_Ssl() { return read(m_ftp.m_ssl); }
-  void put_Ssl(bool on) { write(m_ftp.m_ssl, on); }
+  bool get_Ssl() { return read(m_ftp.m_security.ssl); }
+  void put_Ssl(bool on) { putSecurity(&_qxFtp2::Security::ssl, on); }
   /// Begins TLS after the connect, on port 21. Without TLS the connect fails.
-  bool get_AuthTls() { return read(m_ftp.m_authTls); }
-  void put_AuthTls(bool on) { write(m_ftp.m_authTls, on); }
+  bool get_AuthTls() { return read(m_ftp.m_security.authTls); }
+  void put_AuthTls(bool on) { putSecurity(&_qxFtp2::Security::authTls, on); }
   /// The same as `AuthTls`, for old servers.
-  bool get_AuthSsl() { return read(m_ftp.m_authSsl); }
-  void put_AuthSsl(bool on) { write(m_ftp.m_authSsl, on); }
+  bool get_AuthSsl() { return read(m_ftp.m_security.authSsl); }
+  void put_AuthSsl(bool on) { putSecurity(&_qxFtp2::Security::authSsl, on); }
   /// Mends TLS settings that don't fit the port, as at first. The changes stay.
   bool get_AutoFix() { return read(m_ftp.m_autoFix); }
   void put_AutoFix(bool on) { write(m_ftp.m_autoFix, on); }
@@ -116,10 +116,10 @@ class ClsFtp2 : public _clsTls {
   bool get_AutoXcrc() { return read(m_ftp.m_autoXcrc); }
   void put_AutoXcrc(bool on) { write(m_ftp.m_autoXcrc, on); }
   /// The charset of names in commands, UTF-8 at first.
-  void get_CommandCharset(XString& out) { getText(m_ftp.m_commandCharset.view(), out); }
+  void get_CommandCharset(XString& out) { getText(m_ftp.commandCharset(), out); }
   void put_CommandCharset(const XString& name);
   /// The charset of listings, UTF-8 at first.
-  void get_DirListingCharset(XString& out) { getText(m_ftp.m_listingCharset.view(), out); }
+  void get_DirListingCharset(XString& out) { getText(m_ftp.listingCharset(), out); }
   void put_DirListingCharset(const XString& name);
   /// Line ends of downloads: 0 as they come, 1 CR LF, 2 LF, 3 CR LF in place of a bare LF.
   int32_t get_CrlfMode() { return int32_t(read(m_ftp.m_crlfMode)); }
@@ -391,7 +391,7 @@ class ClsFtp2 : public _clsTls {
   /// Appends text to a remote file, in the given charset.
   bool AppendFileFromTextData(const XString& remotePath, const XString& text, const XString& charset,
                               ProgressEvent* events);
-  /// Uploads a file in pieces, and goes on where an earlier try has ended.
+  /// Uploads a file in pieces, and goes on where an earlier try has ended, unless the file has changed since.
   bool LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize, ProgressEvent* events);
   /// Uploads the local files that fit the pattern, and gives their number; -1 when one failed.
   int32_t MPutFiles(const XString& localPattern, ProgressEvent* events);
@@ -430,6 +430,7 @@ class ClsFtp2 : public _clsTls {
 
   void getText(std::string_view text, XString& out);
   void putLogin(XString& member, const XString& value);
+  void putSecurity(bool _qxFtp2::Security::*member, bool on);
   bool connectAndLogin(bool login, SocketParams& sp, LogBase& log);
   bool simpleCommand(const char* method, const char* verb, const XString& path, const char* tag, ProgressEvent* events);
   bool reply(const char* method, const char* command, bool whole, XString& out, ProgressEvent* events);
@@ -452,6 +453,8 @@ class ClsFtp2 : public _clsTls {
   bool putText(const char* method, const XString& remotePath, const XString& text, const XString& charset, bool append,
                ProgressEvent* events);
 
+  bool hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log);
+
   template <class Do>
   bool withTree(const char* method, ProgressEvent* events, Do use);
   bool syncLocal(const char* method, const XString& localRoot, int32_t mode, bool recurse, ProgressEvent* events);
@@ -460,6 +463,10 @@ class ClsFtp2 : public _clsTls {
   bool planStep(std::string_view line, SocketParams& sp, LogBase& log);
 
   _qxFtp2 m_ftp{*this};
+  struct {
+    std::string path;
+    FileStatus local;
+  } m_largeUpload;  // the last one, which another call may continue
   FileMatchingSpec m_filter;
   std::string m_syncedFiles, m_preview;
   int64_t m_oldestDate = FtpEntry::kNoTime;

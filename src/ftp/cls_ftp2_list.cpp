@@ -237,7 +237,7 @@ bool ClsFtp2::GetSizeStr(int32_t index, XString& out, ProgressEvent* events) {
 int64_t ClsFtp2::sizeNamed(const XString& name, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "GetSizeByName");
   log.LogDataX("fileName", name);
-  log.LogDataSb("commandCharset", m_ftp.m_commandCharset);
+  log.LogData("commandCharset", std::string(m_ftp.commandCharset()).c_str());
   int64_t size = -1;
   if (const FtpEntry* known = m_ftp.entryNamed(name.view())) size = known->size;
   std::string bytes;
@@ -299,6 +299,15 @@ bool ClsFtp2::timeOf(Time which, const XString& name, TolvaneSysTime& out, Socke
   log.LogDataX("fileName", name);
   const FtpEntry* entry = m_ftp.entryNamed(name.view());
   FtpListing listing;
+  std::string bytes;
+  if (int64_t time = 0; !entry && which == &FtpEntry::modified && m_ftp.m_features.mdtm &&
+                        m_ftp.toServer(name.view(), bytes, log)) {  // one question in place of a whole listing
+    if (m_ftp.getModified(bytes, time, sp, log)) {
+      setLocal(time - m_ftp.clockAhead(), out);
+      return true;
+    }
+    if (m_ftp.m_lastReply.code == 550) return noTime(12, log);
+  }
   if (!entry && m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
     for (const FtpEntry& one : listing.entries) {
       if (one.name == name.view()) entry = &one;
@@ -369,7 +378,7 @@ static bool takesAll(const XString& pattern) { return pattern.isEmpty() || patte
 
 bool ClsFtp2::GetTextDirListing(const XString& pattern, XString& out, ProgressEvent* events) {
   Frame frame(*this, "GetTextDirListing", events);
-  frame.log.LogDataSb("dirListingCharset", m_ftp.m_listingCharset);
+  frame.log.LogData("dirListingCharset", std::string(m_ftp.listingCharset()).c_str());
   std::string bytes;
   DataBuffer text;
   if (!frame.begun() || !frame.toServer(m_ftp, pattern, bytes) ||
@@ -384,7 +393,7 @@ bool ClsFtp2::GetTextDirListing(const XString& pattern, XString& out, ProgressEv
 
 bool ClsFtp2::GetXmlDirListing(const XString& pattern, XString& out, ProgressEvent* events) {
   Frame frame(*this, "GetXmlDirListing", events);
-  frame.log.LogDataSb("dirListingCharset", m_ftp.m_listingCharset);
+  frame.log.LogData("dirListingCharset", std::string(m_ftp.listingCharset()).c_str());
   frame.log.LogDataX("pattern", pattern);
   FtpListing listing;
   if (!frame.begun() || !m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log))
@@ -416,8 +425,8 @@ bool ClsFtp2::NlstXml(const XString& pattern, XString& out, ProgressEvent* event
   if (filters) std::erase_if(names.entries, [&](auto& entry) { return !names.matches(entry, pattern.view()); });
   StringBuffer xml("<nlst>");
   for (const FtpEntry& entry : names.entries) {
-    StringBuffer name(entry.name);
-    name.escapeXmlChars();
+    StringBuffer name;
+    FtpTree::toXmlText(entry.name, name);
     xml.append3("<name>", name.getString(), "</name>");
   }
   xml.append("</nlst>");

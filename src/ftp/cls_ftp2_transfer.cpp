@@ -33,7 +33,7 @@ bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, Progr
       return frame.done(true);
     }
   }
-  const bool ok = m_ftp.downloadToFile(path, localPath, frame.sp, frame.log);
+  const bool ok = m_ftp.downloadToFile(path, localPath, {}, frame.sp, frame.log);
   if (ok && events) events->EndDownloadFile(remotePath.getUtf8(), m_ftp.m_bytesReceived);
   return frame.done(ok);
 }
@@ -55,6 +55,8 @@ bool ClsFtp2::GetRemoteFileTextData(const XString& remotePath, XString& out, Pro
   Frame frame(*this, "GetRemoteFileTextData", events);
   DataBuffer bytes;
   if (!frame.begun() || !receive(remotePath, bytes, frame.sp, frame.log)) return frame.done(false);
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  if (bytes.view().starts_with(kMark)) bytes.removeHead(kMark.size());
   const bool isEmpty = bytes.isEmpty();
   return frame.done(out.takeAnsiDb(bytes) && (isEmpty || !out.isEmpty()));
 }
@@ -135,7 +137,9 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
     }
     if (m_ftp.leadsToDirectory(entry, sp, log)) continue;
     log.pushNullLogging(true);
-    const bool ok = m_ftp.connection() && m_ftp.downloadListed(entry.sent(), entry.size, localPath, sp, log);
+    const bool ok =
+        m_ftp.connection() &&
+        m_ftp.downloadToFile(entry.sent(), localPath, {.isOneOfMany = true, .listedSize = entry.size}, sp, log);
     log.popNullLogging();
     if (ok) {
       ++numFiles;
@@ -194,9 +198,10 @@ bool ClsFtp2::putBytes(const DataBuffer& bytes, const XString& remotePath, bool 
                        LogBase& log) {
   log.LogDataX("remotePath", remotePath);
   std::string path;
-  if (!m_ftp.toServer(remotePath.view(), path, log)) return false;
+  DataBuffer copy;  // the script may change its bytes during a wait
+  if (!m_ftp.toServer(remotePath.view(), path, log) || !copy.copyFrom(bytes)) return false;
   MemoryDataSource source;
-  source.initializeMemSource(bytes.getData(), bytes.getSize());
+  source.initializeMemSource(copy.getData(), copy.getSize());
   return m_ftp.upload(path, source, {.append = append, .size = int64_t(bytes.getSize())}, sp, log);
 }
 
@@ -249,6 +254,14 @@ bool ClsFtp2::AppendFileFromTextData(const XString& remotePath, const XString& t
   return putText("AppendFileFromTextData", remotePath, text, charset, true, events);
 }
 
+// Whether the part on the server is of this file as it is now: it came after the file's last change.
+bool ClsFtp2::hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log) {
+  if (m_largeUpload.path == path && m_largeUpload.local.isUnchanged(local)) return true;
+  int64_t time = 0;
+  if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
+  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() >= local.modified;
+}
+
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize,
                               ProgressEvent* events) {
   Frame frame(*this, "LargeFileUpload", events);
@@ -278,7 +291,14 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
     return m_ftp.getSize(path, there, sp, log) || (m_ftp.connection() && m_ftp.m_lastReply.code == 550);
   };
   int64_t there = 0, sent = 0;
-  if (!sizeThere(there) || there > size) return frame.done(refuse("Unable to resume upload.", log));
+  if (!sizeThere(there)) return frame.done(refuse("Unable to resume upload.", log));
+  FileStatus status;
+  FileSys::status(localPath.getUtf8(), status);
+  if (there != 0 && (there > size || !hasBegunUpload(path, status, sp, log))) {
+    log.LogInfo("What the server has is no part of this file, and is replaced.");
+    there = 0;
+  }
+  m_largeUpload = {path, status};
   if (sp.m_monitor) sp.m_monitor->progressReset(size - there, log);
   const int64_t begin = there;
   bool ok = true;
@@ -291,7 +311,8 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
     }
     MemDataObjSource chunk;
     chunk.initWindow(&file, there, wanted);
-    ok = m_ftp.upload(path, chunk, {.append = true, .binary = true, .size = wanted, .keepsProgress = true}, sp, log);
+    ok = m_ftp.upload(path, chunk, {.append = there != 0, .binary = true, .size = wanted, .keepsProgress = true}, sp,
+                      log);
     if (sp.m_aborted || sp.abortCheck(log)) {
       ok = refuse("Large file upload aborted by application.", log);
     }

@@ -35,7 +35,6 @@ bool ClsFtp2::syncLocal(const char* method, const XString& localRoot, int32_t mo
     tree.m_filter.m_createAllLocalDirs = m_filter.m_createAllLocalDirs;
     tree.m_recurse = recurse;
     tree.m_oldest = m_oldestDate;
-    tree.m_keepTimes = true;
     return tree.download(localRoot, wanted);
   });
 }

@@ -46,7 +46,7 @@ void _qxFtp2::record(std::string_view text) {
 
 uint32_t _qxFtp2::commandCodePage() const {
   XString charset;
-  charset.setFromSbUtf8(m_commandCharset);
+  charset.setFromUtf8(std::string(commandCharset()).c_str());
   return uint32_t(XString::codePageOfCharsetX(charset));
 }
 
@@ -63,6 +63,18 @@ bool _qxFtp2::toServer(std::string_view text, std::string& out, LogBase& log) {
   return ok;
 }
 
+// Commands may travel as in Telnet, where the byte FF comes twice. A server that takes it so names one in its refusal.
+bool _qxFtp2::doublesFF(SocketParams& sp, LogBase& log) {
+  if (!m_doublesFF) {
+    m_doublesFF = false;
+    LogNull quiet;
+    if (!command("MDTM no such file \xff\xff", sp, quiet)) return refuse("The connection was lost.", log);
+    const std::string& text = m_lastReply.text;
+    m_doublesFF = std::count(text.begin(), text.end(), '\xff') == 1;
+  }
+  return *m_doublesFF;
+}
+
 bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
   if (!m_control) return refuse("Not connected.", log);
   if (!isOneLine(line, log)) return false;
@@ -74,7 +86,14 @@ bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
   if (sp.m_monitor) sp.m_monitor->progressInfo("FtpCmdSent", shown.c_str());
   DataBuffer bytes;
   bytes.setSecureFlag(true);  // a password may be in it
-  if (!bytes.ensureBuffer(uint32_t(line.size() + 2)) || !bytes.append(line) || !bytes.append("\r\n")) return false;
+  const auto numFF = size_t(std::count(line.begin(), line.end(), '\xff'));
+  const bool doubles = numFF != 0 && doublesFF(sp, log);
+  if (!m_control || !bytes.ensureBuffer(uint32_t(line.size() + numFF + 2))) return false;
+  for (const char c : line) {
+    bytes.appendChar(uint8_t(c));
+    if (doubles && c == '\xff') bytes.appendChar(uint8_t(c));
+  }
+  if (!bytes.append("\r\n")) return false;
   const Ref<Socket2> control = m_control;
   sp.clearResults();
   const bool sent = control->sendBytesChecked(bytes.getData(), bytes.getSize(), m_idleTimeoutMs, sp, log);
@@ -93,21 +112,26 @@ bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
   FtpReply reply;
   DataBuffer received;
   control->takeReadAhead(received);
+  const int64_t end = monotonicMs() + timeoutMs;  // a server that sends a byte now and then would hold us for ever
   const char* failure = nullptr;
   for (size_t start = 0, looked = 0; !failure;) {
     const std::string_view all = received.view();
-    const size_t end = all.find('\n', looked);
-    if (end == all.npos) {
+    const size_t lineEnd = all.find('\n', looked);
+    if (lineEnd == all.npos) {
       looked = all.size();
       sp.clearResults();
       if (looked > kMaxReply)
         failure = "The reply of the FTP server is too long.";
-      else if (!control->receiveBytes(received, 16384, timeoutMs, sp, log))
+      else if (const int64_t left = end - monotonicMs(); !control->receiveBytes(received, 16384,
+                                                                                timeoutMs && left < 1 ? 1
+                                                                                : timeoutMs           ? uint32_t(left)
+                                                                                                      : 0,
+                                                                                sp, log))
         failure = "Failed to read the FTP reply.";
       continue;
     }
-    const FtpReply::State state = reply.addLine(all.substr(start, end - start));
-    start = looked = end + 1;
+    const FtpReply::State state = reply.addLine(all.substr(start, lineEnd - start));
+    start = looked = lineEnd + 1;
     if (state == FtpReply::State::Unfinished) continue;
     m_sentSecret.hideIn(reply.text);
     record(reply.text);
@@ -197,21 +221,29 @@ bool _qxFtp2::keepAlive(SocketParams& sp, LogBase& log) {
 
 // ---- connecting ----
 
+void _qxFtp2::setSecurity(const Security& wanted) {
+  m_security = wanted;
+  m_beforeFix.reset();
+}
+
+// What was right for the port of the last server is none of the next one's business.
 void _qxFtp2::fixSettings(LogBase& log) {
+  if (m_beforeFix) setSecurity(*m_beforeFix);
   if (!m_autoFix) return;
+  const Security before = m_security;
   const auto tell = [&](const char* what) {
     log.LogInfo(what);
     log.LogInfo("To prevent auto-fix, set the AutoFix property = False/0");
   };
   if (m_port == 990) {
-    if (!m_ssl || m_authTls || m_authSsl) tell("AutoFix: Using implicit SSL/TLS because port is 990.");
-    m_ssl = true;
-    m_authTls = m_authSsl = false;
-  } else if (m_port == 21 && m_ssl) {
+    m_security = {.ssl = true};
+    if (m_security != before) tell("AutoFix: Using implicit SSL/TLS because port is 990.");
+  } else if (m_port == 21 && m_security.ssl) {
     tell("AutoFix: Port is 21, thefore should not be implicit SSL/TLS.");
-    m_ssl = false;
-    m_authTls = true;  // whoever wants TLS gets it
+    m_security.ssl = false;
+    m_security.authTls = true;  // whoever wants TLS gets it
   }
+  if (m_security != before) m_beforeFix = before;
 }
 
 void _qxFtp2::applyCertRequirements(Socket2& connection) const {
@@ -224,6 +256,9 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   m_features = {};
   m_greeting = m_lastReply = {};
   m_system.clear();
+  m_commandsAreUtf8 = m_listingsAreUtf8 = false;
+  m_doublesFF.reset();
+  m_habits = {};
   m_modeZ = m_endsListingsOddly = m_hadTls = m_connectVerified = m_loginVerified = false;
   m_tlsEnding = Unknown;
   m_tlsSession.clearSessionInfo();
@@ -243,7 +278,7 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   m_control = control;
   applyCertRequirements(*control);
   sp.m_tcpNoDelay = true;
-  if (!control->socket2Connect(host, port, m_ssl, m_settings, m_idleTimeoutMs, sp, log)) {
+  if (!control->socket2Connect(host, port, m_security.ssl, m_settings, m_idleTimeoutMs, sp, log)) {
     sp.logSocketResults("connect", log);
     const uint32_t reason = sp.m_failReason;
     closeQuietly();
@@ -266,9 +301,9 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
     log.LogData("greeting", m_greeting.text.c_str());
     return fail("The FTP server refuses the connection.");
   }
-  if (!m_ssl && (m_authTls || m_authSsl)) {
-    const bool secured = (m_authTls && convertToTls("AUTH TLS", sp, log)) ||
-                         (m_authSsl && m_control && !m_control->isTls() && convertToTls("AUTH SSL", sp, log));
+  if (!m_security.ssl && (m_security.authTls || m_security.authSsl)) {
+    const bool secured = (m_security.authTls && convertToTls("AUTH TLS", sp, log)) ||
+                         (m_security.authSsl && m_control && !m_control->isTls() && convertToTls("AUTH SSL", sp, log));
     if (!secured) return fail("Failed to secure the connection with TLS.");
   }
   if (control->isTls()) {
@@ -325,10 +360,15 @@ void _qxFtp2::closeQuietly() {
   if (control) control->sockClose(true, false, 100, nullptr, noLog, true);
 }
 
+// A server that has said goodbye is gone, though the connection may still stand.
 bool _qxFtp2::isConnected() {
+  constexpr uint32_t kGoodbyeMs = 500;
   LogNull noLog;
+  SocketParams sp;
   const Ref<Socket2> control = m_control;
   if (control && !control->isConnected(true, noLog) && m_control.get() == control.get()) m_control = {};
+  for (int i = 0; i < kMaxProvisional && m_control && m_control->pollDataAvailable(sp, noLog); ++i)
+    if (!readReply(kGoodbyeMs, sp, noLog)) break;
   return bool(m_control);
 }
 

@@ -57,10 +57,13 @@ bool _qxFtp2::setModeZ(SocketParams& sp, LogBase& log) {
 bool _qxFtp2::connectPassive(Transfer& transfer, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> control = m_control;
   if (!control) return refuse("Not connected.", log);
+  // The peer of the control connection: a name may lead to another machine by now. A proxy looks for itself.
   StringBuffer host;
-  control->getConnectedHostname(host);
+  uint32_t controlPort = 0, port = 0;
+  const bool viaProxy =
+      m_settings.hasHttpProxy() || (m_settings.m_socksVersion != 0 && !m_settings.m_socksHostname.isEmpty());
+  if (viaProxy || !control->getPeerName(host, controlPort)) control->getConnectedHostname(host);
   std::string target(host.view());
-  uint32_t port = 0;
   if (m_useEpsv || m_isIpv6) {
     if (!command("EPSV", sp, log)) return false;
     if (m_lastReply.code == 229) port = parseExtendedPassive(m_lastReply.message());

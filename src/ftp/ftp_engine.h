@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -48,7 +49,13 @@ class _qxFtp2 {
   XString m_host, m_user, m_account;
   FtpSecret m_password;
   uint32_t m_port = 21;
-  bool m_ssl = false, m_authTls = false, m_authSsl = false;  // TLS from the first byte on; after AUTH TLS or AUTH SSL
+  struct Security {
+    bool ssl = false, authTls = false, authSsl = false;  // TLS from the first byte on; after AUTH TLS or AUTH SSL
+    bool operator==(const Security&) const = default;
+  };
+  Security m_security;
+  void setSecurity(const Security& wanted);  // by the script
+  const Security& scriptSecurity() const { return m_beforeFix ? *m_beforeFix : m_security; }
   bool m_autoFix = true, m_autoFeat = true, m_autoSyst = true, m_autoOptsUtf8 = true;
   bool m_autoSetUseEpsv = false, m_autoXcrc = false, m_autoGetSize = false;
   bool m_passive = true, m_passiveUseHostAddr = true;
@@ -59,6 +66,7 @@ class _qxFtp2 {
   bool m_bindForcedAddress = false;
   enum Protection : uint8_t { AsControl, Clear, Private } m_dataProtection = AsControl;
   StringBuffer m_commandCharset{"ansi"}, m_listingCharset{"ansi"};
+  bool m_commandsAreUtf8 = false, m_listingsAreUtf8 = false;  // this server's, whatever the script wants of others
   std::string m_listPattern = "*";
   XString m_proxyHost, m_proxyUser;  // of an FTP proxy
   FtpSecret m_proxyPassword;
@@ -102,6 +110,8 @@ class _qxFtp2 {
   bool keepAlive(SocketParams& sp, LogBase& log);                           // NOOP, when nothing was said for a while
   bool toServer(std::string_view text, std::string& out, LogBase& log);
   static bool isOneLine(std::string_view line, LogBase& log);
+  std::string_view commandCharset() const { return m_commandsAreUtf8 ? "utf-8" : m_commandCharset.view(); }
+  std::string_view listingCharset() const { return m_listingsAreUtf8 ? "utf-8" : m_listingCharset.view(); }
   uint32_t commandCodePage() const;
   void forgetState();
   void logFailure(const SocketParams& sp, LogBase& log) const;  // of one file among many, whose own log was left out
@@ -115,9 +125,14 @@ class _qxFtp2 {
   // The size is that of the whole file, if it is known.
   bool download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
                 int64_t size = -1);
-  bool downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log);
-  // The same for a file that a listing has told the size of; -1: it has not.
-  bool downloadListed(std::string_view path, int64_t listedSize, const XString& localPath, SocketParams& sp,
+  // The local file is touched when all has come. What came before a failure stays beside it for `RestartNext`, unless
+  // it is one of many.
+  struct ToFile {
+    bool isOneOfMany = false;
+    int64_t listedSize = -1;           // -1: nobody told
+    int64_t time = FtpEntry::kNoTime;  // that the local file gets
+  };
+  bool downloadToFile(std::string_view path, const XString& localPath, const ToFile& how, SocketParams& sp,
                       LogBase& log);
   bool downloadToMemory(std::string_view path, DataBuffer& out, SocketParams& sp, LogBase& log);
   struct Upload {
@@ -129,12 +144,24 @@ class _qxFtp2 {
   bool upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log);
   // Goes on where an earlier upload has stopped, if that was asked for.
   bool uploadFile(const XString& localPath, std::string_view path, Upload how, SocketParams& sp, LogBase& log);
+  // A file of a tree: it gets its name when it is whole, with the time of the local one.
+  bool uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
+                    LogBase& log);
   bool setType(char type, SocketParams& sp, LogBase& log);  // 'A' or 'I', and remembers it for later transfers
   bool setModeZ(SocketParams& sp, LogBase& log);            // all data is compressed from now on
   bool getSize(std::string_view path, int64_t& size, SocketParams& sp, LogBase& log);
   bool getModified(std::string_view path, int64_t& time, SocketParams& sp, LogBase& log);
   bool hasWhole(std::string_view path, int64_t size, SocketParams& sp, LogBase& log);  // or the server can't tell
   bool setModified(std::string_view path, int64_t time, SocketParams& sp, LogBase& log);
+  // What becomes of a file that we send. The server is asked once, with an empty one.
+  struct Habits {
+    bool isKnown = false;
+    bool renames = false;    // it lets us rename what we have sent
+    int64_t clockAhead = 0;  // of UTC, in seconds, as MDTM tells and takes it
+    std::string owner{}, group{}, permissions{};
+  };
+  const Habits& habits(SocketParams& sp, LogBase& log);
+  int64_t clockAhead() const { return m_habits.clockAhead; }
 
   // ---- directories: ftp_listing.cpp ----
   bool currentDir(std::string& path, SocketParams& sp, LogBase& log);
@@ -158,6 +185,10 @@ class _qxFtp2 {
  private:
   struct Transfer;
 
+  bool doublesFF(SocketParams& sp, LogBase& log);
+  bool learnHabits(SocketParams& sp, LogBase& log);
+  bool canStandIn(const FtpEntry& there) const;
+  bool renameTo(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
   bool receiveTextOnce(std::string_view command, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log);
   void record(std::string_view text);
   bool send(std::string_view line, SocketParams& sp, LogBase& log);
@@ -185,8 +216,8 @@ class _qxFtp2 {
   bool endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogBase& log);
   // ftp_transfer.cpp
   bool receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, LogBase& log);
-  bool hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, SocketParams& sp, LogBase& log);
-  bool endsTlsProperly(SocketParams& sp, LogBase& log);
+  bool hasReceivedAll(const Transfer& transfer, std::string_view path, int64_t start, int64_t size, SocketParams& sp,
+                      LogBase& log);
   bool sendAll(Transfer& transfer, DataSource& source, uint64_t size, SocketParams& sp, LogBase& log);
   bool checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log);
 
@@ -199,6 +230,9 @@ class _qxFtp2 {
   enum : uint8_t { Unknown, Missing, Proper } m_tlsEnding = Unknown;  // of the server's data connections
   bool m_endsListingsOddly = false;                                   // each time
   std::string m_system;                                               // as SYST tells it
+  std::optional<bool> m_doublesFF;  // this byte begins an order of another protocol, unless it comes twice
+  std::optional<Security> m_beforeFix;
+  Habits m_habits;
   char m_wantedType = 'I';
   char m_type = 0;        // that the server has accepted last
   char m_protection = 0;  // likewise 'P' or 'C'; 0: not known

@@ -106,10 +106,16 @@ static int monthOf(string_view name) {
   return found == std::end(kOthers) ? 0 : int(found - std::begin(kOthers)) + 1;
 }
 
-// "26", and "26." in German. 0: no day.
+// The number before a word for "year" or "day", which some languages write behind it.
+static int64_t numberBefore(string_view text, std::initializer_list<string_view> units) {
+  for (const string_view unit : units)
+    if (text.ends_with(unit)) return number(text.substr(0, text.size() - unit.size()));
+  return number(text);
+}
+
+// "26", "26日", and "26." in German. 0: no day.
 static int64_t dayOf(string_view text) {
-  if (text.ends_with('.')) text.remove_suffix(1);
-  const int64_t day = number(text);
+  const int64_t day = numberBefore(text, {".", "日", "일"});
   return day >= 1 && day <= 31 ? day : 0;
 }
 
@@ -130,7 +136,7 @@ struct Words {
   size_t endOf(size_t i) const { return size_t(words[i].data() + words[i].size() - m_line.data()); }
   size_t startOf(size_t i) const { return size_t(words[i].data() - m_line.data()); }
 
-  std::array<string_view, 14> words;
+  std::array<string_view, 28> words;  // owners and groups can have several
   size_t count = 0;
 
  private:
@@ -168,15 +174,16 @@ int64_t moment(int64_t year, int64_t month, int64_t day, int64_t time) {
   return daysSince1970(year, month, day) * kSecondsPerDay + time;
 }
 
-// 12-26-26, 12/26/2026, 2026-12-26, and 26/12/26 where it can be nothing else.
+// 12-26-26, 12/26/2026, 2026-12-26, 26.12.26, and 26/12/26 where it can be nothing else.
 int64_t dateOf(string_view text, int64_t time) {
-  const char between = text.find('/') != text.npos ? '/' : '-';
+  const char between = text.find('/') != text.npos ? '/' : text.find('.') != text.npos ? '.' : '-';
   const size_t first = text.find(between), second = text.find(between, first + 1);
   if (first == text.npos || second == text.npos) return kNone;
   const int64_t a = number(text.substr(0, first)), b = number(text.substr(first + 1, second - first - 1)),
                 c = number(text.substr(second + 1));
   if (a < 0 || b < 0 || c < 0) return kNone;
   if (first == 4) return moment(a, b, c, time);
+  if (between == '.') return moment(c, b, a, time);
   return a > 12 && b <= 12 ? moment(c, b, a, time) : moment(c, a, b, time);
 }
 
@@ -196,6 +203,7 @@ class Parser {
     }
     if (line.empty()) return;
     if (m_isMvs) return mvs(line);
+    if (m_isMvsMembers) return mvsMember(line);
     switch (line[0]) {
       case '+':
         return eplf(line);
@@ -216,6 +224,7 @@ class Parser {
     }
     if (vms(line) || os400(line)) return;
     m_isMvs = beginsNoCase(line, "Volume") && findNoCase(line, "Dsname") != line.npos;
+    m_isMvsMembers = findNoCase(line, "Name") <= 1 && findNoCase(line, "VV.MM") != line.npos;
   }
 
   void facts(string_view line) {
@@ -316,16 +325,22 @@ class Parser {
         if (time != kNone) return true;
       }
       if (i + 3 >= words.count) continue;
-      const int64_t clock = timeOfDay(words[i + 3]), year = words[i + 3].size() == 4 ? number(words[i + 3]) : -1;
-      if (clock < 0 && year < 1900) continue;
-      int month = monthOf(textOf(words[i + 1]));
-      int64_t day = dayOf(words[i + 2]);
+      const std::string lastWord = textOf(words[i + 3]), firstWord = textOf(words[i + 1]);
+      lastAt = i + 3;
+      if (firstWord.ends_with("年") || firstWord.ends_with("년")) {
+        time = moment(numberBefore(firstWord, {"年", "년"}), monthOf(textOf(words[i + 2])), dayOf(lastWord), 0);
+        if (time != kNone) return true;
+      }
+      const int64_t clock = timeOfDay(lastWord), year = numberBefore(lastWord, {"年", "년"});
+      if (clock < 0 && (year < 1900 || year > 9999)) continue;
+      const std::string secondWord = textOf(words[i + 2]);
+      int month = monthOf(firstWord);
+      int64_t day = dayOf(secondWord);
       if (month == 0) {
-        month = monthOf(textOf(words[i + 2]));
-        day = dayOf(words[i + 1]);
+        month = monthOf(secondWord);
+        day = dayOf(firstWord);
       }
       if (month == 0 || day == 0) continue;
-      lastAt = i + 3;
       time = clock >= 0 ? momentOfThisYear(month, day, clock) : moment(year, month, day, 0);
       return true;
     }
@@ -489,8 +504,24 @@ class Parser {
     return true;
   }
 
+  // "MEMBER1 01.03 2020/01/02 2020/01/05 12:34 100 100 0 JOE"; some have only a name.
+  void mvsMember(string_view line) {
+    const Words words(line);
+    if (words.count == 0) return;
+    FtpEntry entry;
+    entry.kind = FtpEntry::File;
+    if (words.count > 4) setTime(entry, dateOf(words[3], timeOfDay(words[4])));
+    if (words.count > 8) setOwner(entry, words[8], {});
+    add(entry, words[0]);
+  }
+
   void mvs(string_view line) {
     const Words words(line);
+    if (words.count == 2 && (sameNoCase(words[0], "Migrated") || beginsNoCase(words[0], "ARC"))) {  // on a tape
+      FtpEntry entry;
+      entry.kind = FtpEntry::File;
+      return add(entry, words[1]);
+    }
     if (words.count < 3) return;
     const string_view organisation = words[words.count - 2];
     FtpEntry entry;
@@ -510,7 +541,7 @@ class Parser {
   const int64_t m_now;
   int64_t m_year;
   std::string m_pending;
-  bool m_isMvs = false;
+  bool m_isMvs = false, m_isMvsMembers = false;
 };
 
 }  // namespace

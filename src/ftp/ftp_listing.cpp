@@ -44,19 +44,22 @@ bool _qxFtp2::leadsToDirectory(const FtpEntry& entry, SocketParams& sp, LogBase&
 
 uint32_t _qxFtp2::listingCodePage() const {
   XString charset;
-  charset.setFromSbUtf8(m_listingCharset);
+  charset.setFromUtf8(std::string(listingCharset()).c_str());
   return uint32_t(XString::codePageOfCharsetX(charset));
 }
 
 // A connection that breaks looks like the end of the listing, unless it breaks within a line, or without the end of the
-// TLS session. But there are servers that always end so: the second answer counts.
+// TLS session. But there are servers that always end so: the second answer counts, unless this one can do better.
 bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log) {
   bool endsOddly = false;
   if (!receiveTextOnce(line, out, endsOddly, sp, log)) return false;
   if (!endsOddly || m_endsListingsOddly) return true;
   log.LogInfo("The listing seems to be cut off. Asking for it again...");
   out.clear();
-  return receiveTextOnce(line, out, m_endsListingsOddly, sp, log);
+  if (!receiveTextOnce(line, out, endsOddly, sp, log)) return false;
+  if (endsOddly && m_tlsEnding == Proper) return refuse("The listing is cut off.", log);
+  m_endsListingsOddly = endsOddly;
+  return true;
 }
 
 bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log) {
@@ -69,6 +72,8 @@ bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& ends
     return false;
   }
   if (!endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log)) return false;
+  if (findNoCase(m_lastReply.text, "truncated") != std::string::npos)
+    return refuse("The FTP server lists only a part of the directory.", "reply", m_lastReply.text.c_str(), log);
   const std::string_view text = out.view();
   endsOddly = transfer.endsOddly || (!text.empty() && !text.ends_with('\n'));
   return uint64_t(std::count(text.begin(), text.end(), '\n')) <= kMostEntries ||
@@ -79,6 +84,11 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
   DataBuffer text;
   FtpListForm form = FtpListForm::List;
   const bool names = m_preferNlst && purpose == For::Reading;
+  // Only then do we know how to ask for the names that begin with a dot.
+  if (purpose != For::Reading && m_system.empty()) {
+    if (!command("SYST", sp, log)) return false;
+    m_system = m_lastReply.ok() ? m_lastReply.message() : "unknown";
+  }
   const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
   if (m_allowMlsd && m_features.mlst && !names && !(isUnix && purpose == For::Deletion)) {
     if (receiveText("MLSD", text, sp, log)) {

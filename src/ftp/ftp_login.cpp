@@ -5,6 +5,7 @@
 #include "crypto/password/one_time_password.h"
 #include "ftp/ftp_engine.h"
 #include "net/files/remote_name.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -25,9 +26,8 @@ static bool answerChallenge(std::string_view reply, const XString& password, Str
       return text;
     };
     const std::string count = word(), seed = word();
-    if (count.empty() || count.size() > 9 || count.find_first_not_of("0123456789") != count.npos || seed.empty()) {
-      return false;
-    }
+    if (count.empty() || count.find_first_not_of("0123456789") != count.npos || seed.empty()) return false;
+    if (count.size() > 9) return true;  // a challenge all the same: the password itself must not go out
     computeOtpResponse(password.getUtf8(), seed.c_str(), parseDecimalInt(count.c_str()), kind.hash, answer);
     answer.trimWhitespace();
     return true;
@@ -107,6 +107,7 @@ bool _qxFtp2::logInThroughProxy(const XString& password, SocketParams& sp, LogBa
 
 bool _qxFtp2::login(SocketParams& sp, LogBase& log) {
   m_loginVerified = false;
+  m_doublesFF = false;  // before the login no server tells
   if (!m_control) return refuse("Not connected.", log);
   XBurnAfterUsing password, account;
   m_password.get(password);
@@ -117,8 +118,10 @@ bool _qxFtp2::login(SocketParams& sp, LogBase& log) {
   const bool ok = usesFtpProxy() ? logInThroughProxy(password, sp, log) : logInAs(user, password, account, sp, log);
   if (!ok) return refuse("Login failed.", log);
   m_loginVerified = true;
+  m_doublesFF.reset();
   forgetState();
   askFeatures(sp, log);
+  if (m_control && commandCodePage() != CodePage::utf8) doublesFF(sp, log);
   return bool(m_control) || refuse("The FTP server has closed the connection.", log);
 }
 
@@ -143,10 +146,7 @@ void _qxFtp2::askFeatures(SocketParams& sp, LogBase& log) {
       found.modeZ |= beginsNoCase(line, "MODE Z");
     }
     m_features = found;
-    if (found.utf8) {
-      m_commandCharset.setString("utf-8");
-      m_listingCharset.setString("utf-8");
-    }
+    m_commandsAreUtf8 = m_listingsAreUtf8 = found.utf8;
     if (found.epsv && m_autoSetUseEpsv && !m_useEpsvIsSet) m_useEpsv = true;
   }
   if (m_autoOptsUtf8 && m_features.utf8 && m_control) command("OPTS UTF8 ON", sp, log);

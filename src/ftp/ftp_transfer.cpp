@@ -10,7 +10,8 @@
 #include "io/data_source.h"
 #include "io/file_sys.h"
 #include "io/limited_buffer.h"
-#include "io/output.h"
+#include "io/staged_file.h"
+#include "io/unfinished_name.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -128,24 +129,18 @@ bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, L
 }
 
 // A server that has handed everything to the network says that the transfer is complete, whatever becomes of it.
-bool _qxFtp2::hasReceivedAll(const Transfer& transfer, int64_t start, int64_t size, SocketParams& sp, LogBase& log) {
+bool _qxFtp2::hasReceivedAll(const Transfer& transfer, std::string_view path, int64_t start, int64_t size,
+                             SocketParams& sp, LogBase& log) {
   constexpr char kCut[] = "The data connection was closed before the whole file had come.";
-  if (m_type != 'I' || m_modeZ) return true;
-  if (size < 0) size = transfer.announced;  // of the whole file, or of what is left of it
-  if (size >= 0) return start + int64_t(m_bytesReceived) >= size || refuse(kCut, "fileSize", size, log);
-  return !transfer.endsOddly || !endsTlsProperly(sp, log) || refuse(kCut, log);
-}
-
-// Whether the server ends the TLS sessions of its data connections, as it should. Some never do, which a listing tells.
-// The size of the file would tell nothing: it may have grown.
-bool _qxFtp2::endsTlsProperly(SocketParams& sp, LogBase& log) {
-  if (m_tlsEnding == Unknown) {
-    DataBuffer names;
-    bool endsOddly;
-    receiveTextOnce("NLST", names, endsOddly, sp, log);
-    if (m_tlsEnding == Unknown) m_tlsEnding = Missing;
+  const auto received = int64_t(m_bytesReceived);
+  if (m_modeZ) return true;
+  if (m_type == 'I') {
+    if (size < 0) size = transfer.announced;  // of the whole file, or of what is left of it
+    if (size < 0 && transfer.endsOddly && !getSize(path, size, sp, log)) size = -1;
+    if (size >= 0) return start + received >= size || refuse(kCut, "fileSize", size, log);
   }
-  return m_tlsEnding == Proper || !m_control;
+  // There are servers that never end the TLS session of a data connection.
+  return !transfer.endsOddly || m_tlsEnding != Proper || refuse(kCut, log);
 }
 
 bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
@@ -177,7 +172,7 @@ bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& ope
   } else if (transfer.refused) {
     return refuse("The FTP server refuses the download.", "reply", m_lastReply.text.c_str(), log);
   }
-  const bool ok = endTransfer(transfer, moved, sp, log) && hasReceivedAll(transfer, start, size, sp, log);
+  const bool ok = endTransfer(transfer, moved, sp, log) && hasReceivedAll(transfer, path, start, size, sp, log);
   m_downloadRate = rateOf(m_bytesReceived, began);
   m_partialTransfer = !ok && m_bytesReceived != 0;
   if (ok && sp.m_monitor) sp.m_monitor->consumeRemaining(log);
@@ -194,41 +189,47 @@ bool _qxFtp2::downloadToMemory(std::string_view path, DataBuffer& out, SocketPar
   return download(path, std::exchange(m_nextStart, 0), open, sp, log);
 }
 
-bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, SocketParams& sp, LogBase& log) {
-  int64_t start = std::exchange(m_nextStart, 0), size = -1;
-  const std::string local(localPath.view());
-  bool resumes = false;
-  FileStatus status;
-  if (std::exchange(m_restartNext, false) && FileSys::status(local.c_str(), status) && status.size > 0) {
-    const auto have = int64_t(status.size);
-    const bool known = getSize(path, size, sp, log);
-    if (!m_control) return false;
-    if (known && size == have) {
-      log.LogInfo("The local file is complete already.");
-      return true;
-    }
-    if (known && size < have) return refuse("The local file is larger than the one on the server.", log);
-    start = have;
-    resumes = true;
-  }
-  OutputFile file;
-  const auto open = [&](const DataSource&, LogBase& fileLog) -> _qxOutput* {
-    uint32_t error = 0;
-    return file.open(local.c_str(), resumes ? OutputFile::kAppend : OutputFile::kReplace, error, fileLog) ? &file
-                                                                                                          : nullptr;
-  };
-  return download(path, start, open, sp, log, size);
-}
-
-bool _qxFtp2::downloadListed(std::string_view path, int64_t listedSize, const XString& localPath, SocketParams& sp,
+bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, const ToFile& how, SocketParams& sp,
                              LogBase& log) {
-  if (!downloadToFile(path, localPath, sp, log)) return false;
-  FileStatus local;
-  int64_t size = 0;
-  if (m_type != 'I' || !FileSys::status(localPath.getUtf8(), local) || int64_t(local.size) >= listedSize) return true;
-  // Either it has become shorter meanwhile, or the network has cut it off.
-  if (!getSize(path, size, sp, log)) return bool(m_control);
-  return size <= int64_t(local.size) || refuse("Only a part of the file has come.", "fileSize", size, log);
+  int64_t start = std::exchange(m_nextStart, 0), size = -1;
+  const bool resumes = std::exchange(m_restartNext, false) && !how.isOneOfMany && m_wantedType == 'I';
+  FileStatus part;
+  const std::string unfinished = unfinishedPath(nativePath(localPath.getUtf8()));
+  bool continues = resumes && FileSys::status(unfinished.c_str(), part) && part.size > 0;
+  // Else the file itself may be a part, from whomever.
+  bool appends = resumes && !continues && FileSys::status(localPath.getUtf8(), part) && part.size > 0;
+  if (continues || appends) {
+    start = int64_t(part.size);
+    const bool isKnown = getSize(path, size, sp, log);
+    if (!m_control) return false;
+    if (isKnown && size < start) {
+      if (appends) return refuse("The local file is larger than the one on the server.", log);
+      continues = false;  // it is a part of another file
+      start = 0;
+    }
+  }
+  StagedFile file;
+  uint32_t error = 0;
+  if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
+                : file.beginArriving(localPath, {.continues = continues}, log)))
+    return false;
+  if ((continues || appends) && size == start) {
+    log.LogInfo("The local file is complete already.");
+    return file.commit(log);
+  }
+  const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* { return &file; };
+  bool isWhole = download(path, start, open, sp, log, size);
+  if (isWhole && m_type == 'I' && !m_modeZ && int64_t(m_bytesReceived) < how.listedSize) {
+    // Either it has become shorter meanwhile, or the network has cut it off.
+    isWhole = !getSize(path, size, sp, log) || size <= int64_t(m_bytesReceived) ||
+              refuse("Only a part of the file has come.", "fileSize", size, log);
+  }
+  if (isWhole) {
+    if (how.time != FtpEntry::kNoTime) file.setFileTime(how.time, log);
+    return file.commit(log);
+  }
+  if (!how.isOneOfMany && m_bytesReceived != 0) file.keepUnfinished();
+  return false;
 }
 
 // ---- uploads ----
@@ -277,7 +278,7 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
   }
   const bool isComplete = endTransfer(transfer, moved, sp, log);
   m_uploadRate = rateOf(m_bytesSent, began);
-  const bool isDoubtful = transfer.endsOddly && !how.append && type == 'I' && !m_modeZ;
+  const bool isDoubtful = (transfer.endsOddly || m_modeZ) && !how.append && type == 'I';
   const bool ok = isComplete && (!isDoubtful || hasWhole(path, int64_t(m_bytesSent), sp, log));
   const bool hasCrc = check && source.m_bytesRead != 0;  // servers give none for an empty file
   return ok && (!hasCrc || checkCrc(path, source.getFinalCrc(), sp, log));
@@ -289,7 +290,8 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
   if (!file.openDataSourceFile(localPath, log)) return false;
   how.size = file.getFileSize64(log);
   if (how.size < 0) return refuse("Failed to get local file size.", "localFilePath", localPath, log);
-  if (!how.append && !how.keepsProgress && std::exchange(m_restartNext, false)) {
+  // A text has other sizes on the server, so it begins anew.
+  if (!how.append && !how.keepsProgress && std::exchange(m_restartNext, false) && m_wantedType == 'I') {
     int64_t there = 0;
     if (!getSize(path, there, sp, log)) {
       if (m_lastReply.code != 550) return refuse("Unable to resume upload.", log);
@@ -353,12 +355,17 @@ bool _qxFtp2::getModified(std::string_view path, int64_t& time, SocketParams& sp
 }
 
 bool _qxFtp2::setModified(std::string_view path, int64_t time, SocketParams& sp, LogBase& log) {
-  const std::string rest = " " + formatFtpTime(time) + " " + std::string(path);
   markListingChanged();
-  if (!command("MFMT" + rest, sp, log)) return false;
-  if (m_lastReply.code >= 500 && m_lastReply.code <= 504) return accepted("MDTM" + rest, sp, log);
-  if (!m_lastReply.ok()) log.LogData("reply", m_lastReply.text.c_str());
-  return m_lastReply.ok();
+  if (m_features.mfmt || !m_features.mdtm) {
+    if (!command("MFMT " + formatFtpTime(time) + " " + std::string(path), sp, log)) return false;
+    if (m_lastReply.ok()) return true;
+    if (m_lastReply.code < 500 || m_lastReply.code > 504) {
+      log.LogData("reply", m_lastReply.text.c_str());
+      return false;
+    }
+  }
+  const int64_t told = time + (m_habits.isKnown ? m_habits.clockAhead : 0);
+  return accepted("MDTM " + formatFtpTime(told) + " " + std::string(path), sp, log);
 }
 
 }  // namespace tolvane

@@ -8,7 +8,7 @@
 #include "core/string/text_view.h"
 #include "io/file_list.h"
 #include "io/file_sys.h"
-#include "io/partial_file.h"
+#include "io/unfinished_name.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -21,10 +21,12 @@ bool FtpTree::aborted() {
   return true;
 }
 
-bool FtpTree::failed(const char* what, const std::string& path) {
-  m_log.LogData(what, path.c_str());
+// The rest goes on, as long as there is a connection, and the call fails.
+bool FtpTree::leaveOut(const std::string& path) {
+  m_leftSomething = true;
+  m_log.LogData("notMoved", path.c_str());
   m_ftp.logFailure(m_sp, m_log);
-  return false;
+  return m_ftp.connection() && !aborted();
 }
 
 template <class Work>
@@ -58,8 +60,9 @@ bool FtpTree::walk(_qxFtp2::For purpose, Visit visit) {
     const Dir dir = m_pending.take();
     FtpListing listing;
     if (aborted()) return false;
-    if (!enter(dir) || !m_ftp.fetchEntries(listing, purpose, m_sp, m_log)) return failed("remoteDir", dir.path);
-    if (!visit(dir, listing)) return false;
+    const bool isListed = enter(dir) && m_ftp.fetchEntries(listing, purpose, m_sp, m_log);
+    if (!isListed && !leaveOut(dir.path)) return false;
+    if (isListed && !visit(dir, listing)) return false;
   }
   return true;
 }
@@ -73,7 +76,7 @@ bool FtpTree::enterLater(const Dir& dir, const FtpEntry& entry) { return m_pendi
 bool FtpTree::isUsable(const FtpEntry& entry, bool safe) {
   if (safe) return true;
   m_log.LogError("Unsafe name in listing.");
-  m_log.LogData("name", entry.name.c_str());
+  m_log.LogData("notMoved", entry.name.c_str());
   m_leftSomething = true;
   return false;
 }
@@ -87,11 +90,17 @@ bool FtpTree::settleKind(FtpEntry& entry) {
   return true;
 }
 
-int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact) {
+// Of a file on the server; `here` is that of the local one. Servers that tell local time are found out when it matters:
+// when the two differ by what time zones differ by.
+int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact, int64_t here) {
+  constexpr int64_t kStep = 900, kMost = 14 * 3600;
   int64_t time = FtpEntry::kNoTime;
   if (isExact && entry.modified != FtpEntry::kNoTime) return entry.modified;
   LogNull noLog;
-  return m_ftp.connection() && m_ftp.getModified(entry.sent(), time, m_sp, noLog) ? time : entry.modified;
+  if (!m_ftp.connection() || !m_ftp.getModified(entry.sent(), time, m_sp, noLog)) return entry.modified;
+  const int64_t apart = time - here;
+  if (apart != 0 && apart % kStep == 0 && std::abs(apart) <= kMost) m_ftp.habits(m_sp, m_log);
+  return time - m_ftp.clockAhead();
 }
 
 // ---- downloads ----
@@ -102,16 +111,20 @@ bool FtpTree::download(const XString& localRoot, const TreeMode& mode) {
   return fromStart([&] {
     return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
       for (FtpEntry& entry : listing.entries) {
-        if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special) continue;
+        if (entry.kind == FtpEntry::Link || entry.kind == FtpEntry::Special || isUnfinishedName(entry.name)) continue;
         XString relative, localPath;
         relative.setFromUtf8((dir.path + entry.name).c_str());
         if (!isUsable(entry, entry.isSafeLocally() && FileSys::combineInside(localRoot, relative, localPath))) continue;
         if (aborted() || !settleKind(entry)) return false;
         const StringBuffer name(entry.name);
         if (entry.kind == FtpEntry::File) {
-          if (!m_filter.skipFile(name) && !downloadFile(dir, entry, listing.exactTimes, localPath, mode)) return false;
+          if (!m_filter.skipFile(name) && !downloadFile(dir, entry, listing.exactTimes, localPath, mode) &&
+              !leaveOut(dir.path + entry.name))
+            return false;
         } else if (m_recurse && !m_filter.skipDirectory(name)) {
-          if (m_filter.m_createAllLocalDirs && !FileSys::ensureDirUtf8(localPath.getUtf8(), m_log)) return false;
+          if (m_filter.m_createAllLocalDirs && !FileSys::ensureDirUtf8(localPath.getUtf8(), m_log) &&
+              !leaveOut(dir.path + entry.name))
+            return false;
           if (!enterLater(dir, entry)) return false;
         }
       }
@@ -123,39 +136,31 @@ bool FtpTree::download(const XString& localRoot, const TreeMode& mode) {
 bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
                            const TreeMode& mode) {
   const std::string path = dir.path + entry.name;
+  FileStatus here;
+  const bool exists = FileSys::status(localPath.getUtf8(), here);
+  if (!exists && getLastError() != kErrorFileNotFound && getLastError() != kErrorPathNotFound)
+    return refuse(getLastErrorText(), m_log);
   int64_t time = FtpEntry::kNoTime;
-  const auto timeThere = [&] { return time == FtpEntry::kNoTime ? time = timeOf(entry, exactTimes) : time; };
-  qxFileInfo local;
-  const bool exists = local.loadFileInfo(localPath.getUtf8());
-  if (!exists && !local.doesNotExist) {
-    local.loadFileInfo(localPath.getUtf8(), &m_log);
+  const auto timeThere = [&] {
+    return time == FtpEntry::kNoTime ? time = timeOf(entry, exactTimes, exists ? here.modified : 0) : time;
+  };
+  if (!mode.reason(exists, entry.size >= 0 && uint64_t(entry.size) != here.size,
+                   [&] { return timeThere() > here.modified; }))
     return true;
-  }
-  const bool wanted =
-      mode.all || (!exists ? mode.missing
-                           : (mode.otherSize && entry.size >= 0 && uint64_t(entry.size) != local.size) ||
-                                 (mode.newer && timeThere() > local.lastWrite.seconds));
-  if (!wanted) return true;
   if (m_oldest != FtpEntry::kNoTime && timeThere() != FtpEntry::kNoTime && time < m_oldest) {
     m_log.LogInfo("Skipping because remote file on server is too old according to SetOldestDate.");
     m_log.LogData("remoteFile", path.c_str());
     return true;
   }
+  timeThere();  // or the file would seem newer than the one that it was made from
   if (!m_ftp.connection()) return refuse("The connection to the FTP server is lost.", m_log);
-  if (m_keepTimes) timeThere();
-  const PartialFile partial(localPath);
   m_log.pushNullLogging(true);
   const bool ok = FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) &&
-                  m_ftp.downloadListed(entry.sent(), entry.size, localPath, m_sp, m_log);
-  // Or the file would seem newer than the one that it was made from.
-  if (ok && m_keepTimes && time != FtpEntry::kNoTime) FileSys::setAllFileTimes(localPath.getUtf8(), time, m_log);
+                  m_ftp.downloadToFile(entry.sent(), localPath,
+                                       {.isOneOfMany = true, .listedSize = entry.size, .time = time}, m_sp, m_log);
   m_log.popNullLogging();
-  if (!ok) {
-    partial.giveUp(!mode.all && !mode.newer && !mode.otherSize);
-    return failed("failedFile", path);
-  }
-  m_moved.append(path).append("\r\n");
-  return true;
+  if (ok) m_moved.append(path).append("\r\n");
+  return ok;
 }
 
 // ---- uploads ----
@@ -191,16 +196,19 @@ bool FtpTree::upload(const XString& localRoot, const TreeMode& mode) {
       m_sp.m_monitor->progressReset(int64_t(total.bytes), m_log);
     }
     for (DirectoryWalk local(localRoot.getUtf8()); local.nextDirectory();) {
-      if (!local.couldList())
-        return refuse("Failed to list the local directory.", "localDir", local.path().c_str(), m_log);
+      if (!local.couldList()) {
+        m_log.LogError("Failed to list the local directory.");
+        if (!leaveOut(local.path())) return false;
+        continue;
+      }
       Dir dir;
       dir.path = local.path().substr(
           std::min(FileSys::joinName(nativePath(localRoot.getUtf8()), "").size(), local.path().size()));
       if (!dir.path.empty()) dir.path += '/';
       dir.depth = int(std::count(dir.path.begin(), dir.path.end(), '/'));
       if (dir.depth > PendingDirs::kMaxDepth) return refuse("The local directories are nested too deeply.", m_log);
-      if (!m_ftp.toServer(dir.path, dir.bytes, m_log) || !uploadDir(dir, local, mode))
-        return failed("localDir", local.path());
+      if ((!m_ftp.toServer(dir.path, dir.bytes, m_log) || !uploadDir(dir, local, mode)) && !leaveOut(local.path()))
+        return false;
     }
     return true;
   });
@@ -226,24 +234,22 @@ bool FtpTree::makeAndEnter(const Dir& dir, bool& isThere, bool& isNew) {
   return entered;
 }
 
-bool FtpTree::wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const TreeMode& mode) {
-  if (mode.all) return true;
-  if (!there) return mode.missing;
-  if (mode.otherSize && there->size >= 0 && uint64_t(there->size) != local.size) return true;
-  return mode.newer && local.modified > timeOf(*there, exactTimes);
-}
-
 bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode) {
   bool isThere, isNew;
   if (!makeAndEnter(dir, isThere, isNew)) return false;
   FtpListing listing;
-  if (!mode.all && isThere && !isNew && !m_ftp.fetchEntries(listing, _qxFtp2::For::Tree, m_sp, m_log)) return false;
+  // What is replaced keeps its owner and its rights, so it has to be known in any mode.
+  if (isThere && !isNew && !m_ftp.fetchEntries(listing, _qxFtp2::For::Tree, m_sp, m_log)) return false;
   const auto keyOf = [&](std::string name) {
     if (listing.ignoresCase) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
     return name;
   };
-  TextMap<const FtpEntry*> there;
-  for (const FtpEntry& entry : listing.entries) there.emplace(keyOf(std::string(entry.sent())), &entry);
+  // Also by their texts: an old name may be written in another charset, and is the same file.
+  TextMap<const FtpEntry*> byBytes, byText;
+  for (const FtpEntry& entry : listing.entries) {
+    byBytes.emplace(keyOf(std::string(entry.sent())), &entry);
+    byText.emplace(keyOf(entry.name), &entry);
+  }
 
   while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
     if (aborted()) return false;
@@ -252,22 +258,33 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
       if (m_recurse && !m_filter.skipDirectory(name)) local.enterLater(*entry);
       continue;
     }
-    if (m_filter.skipFile(name)) continue;
+    if (m_filter.skipFile(name) || isUnfinishedName(entry->name)) continue;
     const std::string path = dir.path + entry->name;
     std::string bytes;
-    if (!m_ftp.toServer(entry->name, bytes, m_log)) return failed("failedFile", path);
-    const auto found = there.find(keyOf(bytes));
-    if (!wantsUpload(entry->status, found == there.end() ? nullptr : found->second, listing.exactTimes, mode)) {
-      if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(entry->status.size), m_log);
+    if (!m_ftp.toServer(entry->name, bytes, m_log)) {
+      if (!leaveOut(path)) return false;
+      continue;
+    }
+    auto found = byBytes.find(keyOf(bytes));
+    if (found == byBytes.end()) found = byText.find(keyOf(entry->name));
+    const FtpEntry* const there = found == byText.end() || found == byBytes.end() ? nullptr : found->second;
+    if (there) bytes = there->sent();
+    const FileStatus& here = entry->status;
+    if (!mode.reason(there, there && there->size >= 0 && uint64_t(there->size) != here.size,
+                     [&] { return here.modified > timeOf(*there, listing.exactTimes, here.modified); })) {
+      if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(here.size), m_log);
       continue;
     }
     if (!m_previewOnly) {
       XString localPath;
       localPath.setFromUtf8(local.fullPath(*entry).c_str());
       m_log.pushNullLogging(true);
-      const bool ok = m_ftp.uploadFile(localPath, bytes, {.keepsProgress = true}, m_sp, m_log);
+      const bool ok = m_ftp.uploadListed(localPath, bytes, there, m_sp, m_log);
       m_log.popNullLogging();
-      if (!ok) return failed("failedFile", path);
+      if (!ok) {
+        if (!leaveOut(path)) return false;
+        continue;
+      }
     }
     m_moved.append(path).append("\r\n");
   }
@@ -281,10 +298,12 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
   FileStatus root;
   if (localRoot.isEmpty() || !FileSys::status(localRoot.getUtf8(), root) || root.kind != FileKind::Directory)
     return refuse("Failed to create local root", "localRoot", localRoot, m_log);
+  const auto pathOf = [&](const std::string& relative) {
+    return FileSys::joinName(nativePath(localRoot.getUtf8()), relative);
+  };
   const auto isMissing = [&](const std::string& relative) {
-    const std::string path = FileSys::joinName(nativePath(localRoot.getUtf8()), relative);
     LogNull noLog;
-    return FileSys::getPathKind(path.c_str(), noLog) == FileSys::kMissing;
+    return FileSys::getPathKind(pathOf(relative).c_str(), noLog) == FileSys::kMissing;
   };
   return fromStart([&] {
     return walk(_qxFtp2::For::Tree, [&](const Dir& dir, FtpListing& listing) {
@@ -294,7 +313,12 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
         if (aborted() || !settleKind(entry)) return false;
         const StringBuffer name(entry.name);
         if (entry.kind == FtpEntry::Directory) {
-          if (!m_filter.skipDirectory(name) && !enterLater(dir, entry)) return false;
+          if (m_filter.skipDirectory(name)) continue;
+          // Behind a link to a disk that is not mounted nothing is missing.
+          FileStatus here;
+          const bool leadsNowhere = FileSys::status(pathOf(dir.path + entry.name).c_str(), here) && here.isLink &&
+                                    here.kind != FileKind::Directory;
+          if (leadsNowhere ? !leaveOut(dir.path + entry.name) : !enterLater(dir, entry)) return false;
           continue;
         }
         // A name in another charset may lie on the disk as it came.
@@ -304,8 +328,10 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
         }
         const std::string path = dir.path + entry.name;
         if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("syncDeleteRemoteFile", path.c_str());
-        if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) return failed("failedFile", path);
-        m_moved.append(path).append("\r\n");
+        if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log))
+          m_moved.append(path).append("\r\n");
+        else if (!leaveOut(path))
+          return false;
       }
       return true;
     });
@@ -321,9 +347,10 @@ bool FtpTree::deleteAll() {
         if (aborted()) return false;
         if (entry.kind == FtpEntry::Directory) {
           if (!enterLater(dir, entry) || !emptied.add(below(dir, entry), m_log)) return false;
-        } else if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+        } else if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log) &&
+                   !leaveOut(dir.path + entry.name)) {
           // Where the listing doesn't tell, it may be a directory or a link to one. Never enter that.
-          return failed("failedFile", dir.path + entry.name);
+          return false;
         }
       }
       return true;
@@ -333,8 +360,8 @@ bool FtpTree::deleteAll() {
     while (!emptied.isEmpty()) {
       const Dir dir = emptied.take();
       if (aborted()) return false;
-      if (!m_ftp.accepted("RMD " + dir.bytes.substr(0, dir.bytes.size() - 1), m_sp, m_log))
-        return failed("failedDir", dir.path);
+      if (!m_ftp.accepted("RMD " + dir.bytes.substr(0, dir.bytes.size() - 1), m_sp, m_log) && !leaveOut(dir.path))
+        return false;
     }
     return true;
   });
@@ -342,9 +369,16 @@ bool FtpTree::deleteAll() {
 
 // ---- as XML ----
 
+// No XML has control characters.
+void FtpTree::toXmlText(const std::string& name, StringBuffer& out) {
+  out.clear();
+  for (const char c : name) uint8_t(c) < 0x20 || c == 0x7F ? out.append("\uFFFD") : out.appendChar(c);
+  out.escapeXmlChars();
+}
+
 static void appendAttribute(const char* name, const std::string& value, StringBuffer& out) {
-  StringBuffer text(value);
-  text.escapeXmlChars();
+  StringBuffer text;
+  FtpTree::toXmlText(value, text);
   out.append3(" ", name, "=\"");
   out.append(text.view());
   out.append("\"");

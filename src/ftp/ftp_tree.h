@@ -1,6 +1,7 @@
 // Directories of an FTP session with all that they hold: transfers, comparisons with a local tree, deletions. All start
 // in the session's current directory and end there, also after a failure. Links on the server are neither entered nor
-// transferred. Belongs to one call.
+// transferred. What can't be moved is left out: the rest goes on, the log names it, and the call fails. Belongs to one
+// call.
 #pragma once
 #include <string>
 #include <vector>
@@ -21,7 +22,6 @@ class FtpTree {
   FileMatchingSpec m_filter;  // empty: everything
   bool m_recurse = true;
   int64_t m_oldest = FtpEntry::kNoTime;  // files on the server that are older stay there
-  bool m_keepTimes = false;              // a downloaded file gets the time that it has on the server
   bool m_previewOnly = false;
 
   std::string m_moved;  // the files, below the start, each with CR LF
@@ -32,6 +32,7 @@ class FtpTree {
   bool deleteAll();
   bool toXml(StringBuffer& out);
 
+  static void toXmlText(const std::string& name, StringBuffer& out);
   static void entryToXml(const FtpEntry& entry, bool close, StringBuffer& out);  // a directory may get children
 
  private:
@@ -47,13 +48,12 @@ class FtpTree {
   bool isUsable(const FtpEntry& entry, bool safe);
   bool settleKind(FtpEntry& entry);
   bool aborted();
-  bool failed(const char* what, const std::string& path);
-  int64_t timeOf(const FtpEntry& entry, bool isExact);
+  bool leaveOut(const std::string& path);
+  int64_t timeOf(const FtpEntry& entry, bool isExact, int64_t here);
   bool downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
                     const TreeMode& mode);
   bool uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode);
   bool makeAndEnter(const Dir& dir, bool& isThere, bool& isNew);
-  bool wantsUpload(const FileStatus& local, const FtpEntry* there, bool exactTimes, const TreeMode& mode);
 
   _qxFtp2& m_ftp;
   SocketParams& m_sp;

@@ -53,4 +53,6 @@ TEST(Mask, CommandLines) {
   };
   for (const auto& c : cases) EXPECT_EQ(maskCommand(c.line), c.shown);
   EXPECT_EQ(maskCommand("ACCT x", "****"), "ACCT ****");
+  EXPECT_EQ(maskCommand(" pass x", "****"), " pass ****");
+  EXPECT_EQ(maskCommand("site  pswd old new", "****"), "site  pswd ****");
 }

@@ -125,12 +125,16 @@ std::string maskSecretValue(string_view name, string_view value) {
 
 std::string maskCommand(string_view line, string_view mask) {
   const auto wordAt = [&](size_t p) { return line.substr(p, line.substr(p).find_first_of(" \r\n")); };
-  const string_view first = wordAt(0);
+  const size_t start = std::min(line.find_first_not_of(" \t"), line.size());
+  const string_view first = wordAt(start);
   size_t shown = line.npos;
   if (sameNoCase(first, "PASS") || sameNoCase(first, "ACCT")) {
-    shown = first.size();
+    shown = start + first.size();
+  } else if (sameNoCase(first, "SITE")) {
+    const size_t verb = std::min(line.find_first_not_of(' ', start + first.size()), line.size());
+    if (sameNoCase(wordAt(verb), "PSWD")) shown = verb + wordAt(verb).size();
   } else if (sameNoCase(first, "AUTH")) {
-    const size_t mechanism = std::min(line.find_first_not_of(' ', first.size()), line.size());
+    const size_t mechanism = std::min(line.find_first_not_of(' ', start + first.size()), line.size());
     shown = mechanism + wordAt(mechanism).size();
   } else {
     for (size_t p = 0, word = 0; word < 2 && p < line.size() && shown == line.npos; ++word) {

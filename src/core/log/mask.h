@@ -19,7 +19,7 @@ std::string maskSecrets(std::string_view text);
 // The value of one header field or one parameter.
 std::string maskSecretValue(std::string_view name, std::string_view value);
 
-// A line that a client sends to a mail or file server: PASS, ACCT, AUTH and the mechanism, LOGIN and AUTHENTICATE (also
+// A line that a client sends to a mail or file server: PASS, ACCT, SITE PSWD, AUTH and the mechanism, LOGIN and AUTHENTICATE (also
 // behind a tag) stay, and the mask stands for the rest.
 std::string maskCommand(std::string_view line, std::string_view mask = "***");
 

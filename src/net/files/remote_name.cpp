@@ -21,4 +21,12 @@ bool encodeRemoteName(std::string_view text, uint32_t codePage, DataBuffer& out,
   return refuse("The charset of the server lacks a letter of this text.", "codePage", codePage, log);
 }
 
+std::string decodeRemoteName(std::string_view bytes, uint32_t codePage) {
+  if (codePage == CodePage::utf8) return std::string(bytes);
+  DataBuffer text;
+  LogNull quiet;
+  const bool ok = EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), text, quiet);
+  return std::string(ok ? text.view() : bytes);
+}
+
 }  // namespace tolvane

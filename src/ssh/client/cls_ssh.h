@@ -237,7 +237,7 @@ class ClsSsh : public _clsTcp {
   int32_t GetChannelNumber(int32_t index);
   /// The type of a channel by its index in the list.
   bool GetChannelType(int32_t index, XString& out);
-  /// Forgets a channel with all that is known about it.
+  /// Forgets a channel with all that is known about it. A command that still runs is told to end.
   void ChannelRelease(int32_t channel);
 
   // ---- whole commands ----
@@ -288,6 +288,7 @@ class ClsSsh : public _clsTcp {
   Limits limits();
   static uint64_t numArrived(const SshChannel& channel, const Channel& own);
   End endOf(const SshChannel& channel);
+  void endCommand(int32_t number, LogBase& log);
   Channel* find(int32_t number);
   bool isEnded(int32_t number) const { return m_ended.contains(uint32_t(number)); }
   bool isInList(int32_t number, const char* otherwise, LogBase& log);

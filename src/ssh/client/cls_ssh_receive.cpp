@@ -5,6 +5,7 @@
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
 #include "core/string/finder.h"
+#include "crypto/keys/ssh_wire.h"
 #include "io/output.h"
 #include "platform/system.h"
 #include "ssh/client/cls_ssh.h"
@@ -54,11 +55,27 @@ void ClsSsh::dropChannel(int32_t number) {
   m_quickCommands.erase(uint32_t(number));
 }
 
+// A command that nobody listens to any more ends as when its terminal is closed.
+void ClsSsh::endCommand(int32_t number, LogBase& log) {
+  bool isRunning = false;
+  m_transport->withChannel(uint32_t(number), [&](SshChannel& channel) {
+    isRunning = !channel.hasExitStatus && !channel.receivedClose && channel.numRequests != 0;
+  });
+  if (!isRunning) return;
+  DataBuffer payload;
+  SshReadParams params;
+  SocketParams sp;
+  sshPutString("HUP", payload);
+  m_transport->sendChannelRequest(uint32_t(number), "signal", payload.view(), false, params, sp, log);
+  m_transport->sendChannelClose(uint32_t(number), sp, log);
+}
+
 void ClsSsh::ChannelRelease(int32_t channel) {
   MethodFrame frame(*this, "ChannelRelease");
   frame.quiet();
   frame.log.LogDataLong("channel", channel);
   frame.log.LogDataBool("channelFound", find(channel) != nullptr);
+  if (m_isLive && find(channel)) endCommand(channel, frame.log);
   dropChannel(channel);
 }
 

@@ -248,6 +248,19 @@ SocketHandle ClsSshTunnel::listen(uint32_t port, LogBase& log) {
   return kNoSocket;
 }
 
+std::shared_ptr<const TunnelTarget> ClsSshTunnel::target() const {
+  const auto target = std::make_shared<TunnelTarget>();
+  if (!m_isDynamic) {
+    target->host = m_destHostname.view();
+    target->port = uint32_t(m_destPort);
+  }
+  target->isDynamic = m_isDynamic;
+  target->user.append(m_inboundUsername.view());
+  target->password.append(m_inboundPassword.view());
+  target->idleTimeoutMs = m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs);
+  return target;
+}
+
 bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
   WaitingFrame frame(*this, "BeginAccepting", events);
   LogBase& log = frame.log;
@@ -261,21 +274,16 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
   if (m_listener && m_listener->isRunning())
     return frame.done(refuse("Background thread for listening is already running or starting.", log));
 
-  const auto target = std::make_shared<TunnelTarget>();
-  if (!m_isDynamic) {
-    target->host = m_destHostname.view();
-    target->port = uint32_t(m_destPort);
-  }
-  target->isDynamic = m_isDynamic;
-  target->user.append(m_inboundUsername.view());
-  target->password.append(m_inboundPassword.view());
-  target->idleTimeoutMs = m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs);
-
+  m_clients->setTarget(target());
   const SocketHandle listening = listen(uint32_t(port), log);
   if (listening == kNoSocket) return frame.done(false);
-  const auto accept = [listening, target, clients = m_clients, acceptLog = m_acceptLog](WakeUpHandle& stop) {
+  const auto accept = [listening, clients = m_clients, acceptLog = m_acceptLog](WakeUpHandle& stop) {
     constexpr uint32_t kPauseMs = 100;
     while (!stop.isRung() && !clients->isForsaken()) {
+      if (clients->isFull()) {  // those behind wait
+        stop.sleep(kPauseMs);
+        continue;
+      }
       SocketWait waits[] = {{listening, true}, {stop.handle(), true}};
       waitForSockets(waits, 2, kLookMs);
       if (!waits[0].canRead) continue;
@@ -284,7 +292,7 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
         SocketAddress address;
         getPeerName(client, address);
         acceptLog->LogData("Accepted", (ipAddressText(address.ip) + ":" + std::to_string(address.port)).c_str());
-        clients->add(client, target);
+        clients->add(client);
       } else if (getLastError() != kSocketWouldBlock) {
         acceptLog->LogError(getLastErrorText());
         stop.sleep(kPauseMs);  // until there are sockets again

@@ -33,7 +33,7 @@ class ClsSshTunnel : public _clsTls {
   static ClsSshTunnel* createNew();  // null when memory runs out
   ~ClsSshTunnel() override;
 
-  // ---- properties. Those about clients count from the next BeginAccepting on ----
+  // ---- properties. Those about clients count from the next client on ----
 
   /// What happened on the port, if `KeepAcceptLog` is on.
   void get_AcceptLog(XString& out) { getLog(*m_acceptLog, out); }
@@ -56,23 +56,23 @@ class ClsSshTunnel : public _clsTls {
 
   /// The host that all clients get to.
   void get_DestHostname(XString& out) { read(m_destHostname, out); }
-  void put_DestHostname(const XString& host) { write(m_destHostname, host); }
+  void put_DestHostname(const XString& host) { writeForClients(m_destHostname, host); }
   /// The port that all clients get to.
   int32_t get_DestPort() { return read(m_destPort); }
-  void put_DestPort(int32_t port) { write(m_destPort, port); }
+  void put_DestPort(int32_t port) { writeForClients(m_destPort, port); }
   /// Serves as a SOCKS proxy: clients say where they want to go. Set `InboundSocksUsername`, or it serves anybody who
   /// reaches it.
   bool get_DynamicPortForwarding() { return read(m_isDynamic); }
-  void put_DynamicPortForwarding(bool on) { write(m_isDynamic, on); }
+  void put_DynamicPortForwarding(bool on) { writeForClients(m_isDynamic, on); }
   /// The login that SOCKS clients must give; empty: none.
   void get_InboundSocksUsername(XString& out) { read(m_inboundUsername, out); }
-  void put_InboundSocksUsername(const XString& name) { write(m_inboundUsername, name); }
+  void put_InboundSocksUsername(const XString& name) { writeForClients(m_inboundUsername, name); }
   /// The password that SOCKS clients must give.
   void get_InboundSocksPassword(XString& out) { read(m_inboundPassword, out); }
-  void put_InboundSocksPassword(const XString& password) { write(m_inboundPassword, password); }
+  void put_InboundSocksPassword(const XString& password) { writeForClients(m_inboundPassword, password); }
   /// Milliseconds without a byte in any direction after which a client is dropped; 0: hours.
   int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
-  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, ms < 0 ? 0 : ms); }
+  void put_IdleTimeoutMs(int32_t ms) { writeForClients(m_idleTimeoutMs, ms < 0 ? 0 : ms); }
   /// The address to listen at, such as `127.0.0.1`; empty: all addresses of the machine.
   void get_ListenBindIpAddress(XString& out) { read(m_listenAddress, out); }
   void put_ListenBindIpAddress(const XString& address) { write(m_listenAddress, address); }
@@ -126,6 +126,13 @@ class ClsSshTunnel : public _clsTls {
   class Worker;  // a thread that can be stopped and waited for
   using OpenConnection = std::function<bool(SshTransport&)>;
 
+  template <class Member, class Value>
+  void writeForClients(Member& member, const Value& value) {
+    const CritSecExitor lock(this);
+    write(member, value);
+    m_clients->setTarget(target());
+  }
+  std::shared_ptr<const TunnelTarget> target() const;
   static void getLog(TolvaneLog& log, XString& out);
   static void getPath(TolvaneLog& log, XString& out);
   Ref<SshTransport> getConnected(LogBase& log) const;

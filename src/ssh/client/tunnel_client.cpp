@@ -254,7 +254,18 @@ void TunnelClients::use(const Ref<SshTransport>& transport) {
   m_transport = transport;
 }
 
-void TunnelClients::add(SocketHandle socket, const std::shared_ptr<const TunnelTarget>& target) {
+void TunnelClients::setTarget(std::shared_ptr<const TunnelTarget> target) {
+  const std::lock_guard guard(m_lock);
+  m_target = std::move(target);
+}
+
+bool TunnelClients::isFull() const {
+  constexpr size_t kMostClients = 1000;
+  const std::lock_guard guard(m_lock);
+  return m_clients.size() >= kMostClients;
+}
+
+void TunnelClients::add(SocketHandle socket) {
   std::unique_lock guard(m_lock);
   const Ref<SshTransport> transport = m_transport;
   if (!transport) {
@@ -263,7 +274,7 @@ void TunnelClients::add(SocketHandle socket, const std::shared_ptr<const TunnelT
     m_log->LogError("There is no SSH connection for a new client.");
     return;
   }
-  const auto client = std::make_shared<TunnelClient>(socket, target, transport, shared_from_this());
+  const auto client = std::make_shared<TunnelClient>(socket, m_target, transport, shared_from_this());
   m_clients[client.get()] = client;
   guard.unlock();
   const auto work = [client, all = shared_from_this()] {

@@ -84,9 +84,10 @@ class TunnelClients : public std::enable_shared_from_this<TunnelClients> {
  public:
   explicit TunnelClients(const std::shared_ptr<TolvaneLog>& log) : m_log(log) {}
 
-  void use(const Ref<SshTransport>& transport);  // for new clients; null: they are closed at once
-  // Takes over the socket.
-  void add(SocketHandle socket, const std::shared_ptr<const TunnelTarget>& target);
+  void use(const Ref<SshTransport>& transport);                // for new clients; null: they are closed at once
+  void setTarget(std::shared_ptr<const TunnelTarget> target);  // of the clients that come from now on
+  void add(SocketHandle socket);                               // which it takes over
+  bool isFull() const;
   void endAll();
   bool waitForEnds(uint32_t maxWaitMs);  // of all; false: some go on
   void look(uint32_t channel);           // something has come for it
@@ -108,6 +109,7 @@ class TunnelClients : public std::enable_shared_from_this<TunnelClients> {
   mutable std::mutex m_lock;
   std::condition_variable m_ended;
   Ref<SshTransport> m_transport;
+  std::shared_ptr<const TunnelTarget> m_target;
   std::map<const TunnelClient*, std::shared_ptr<TunnelClient>> m_clients;
   std::map<uint32_t, TunnelClient*> m_byChannel;
   std::atomic<uint64_t> m_numReceived{0}, m_numSent{0};

@@ -1,5 +1,6 @@
 #include "ssh/scp/cls_scp.h"
 
+#include <algorithm>
 #include <ctime>
 #include <new>
 
@@ -67,26 +68,23 @@ Ref<SshTransport> ClsScp::getTransport(LogBase& log) {
   return transport;
 }
 
-// The server's shell sees bytes, and in some charsets a letter has the byte of a quote: so the quotes come last.
-bool ClsScp::appendPath(string_view path, std::string& command, LogBase& log) {
-  XString charset, text;
-  DataBuffer bytes;
+uint32_t ClsScp::codePage() {
+  XString charset;
   m_ssh->get_ReqExecCharset(charset);
-  text.setFromUtf8N(path.data(), path.size());
-  return convertStringToCharsetName(charset, text, bytes, log) && appendShellWord(bytes.view(), command);
+  return uint32_t(XString::codePageOfCharsetX(charset));
 }
 
 // --- Downloads ------------------------------------------------------------------------------------------------------
 
 // Asks for one file, and hands it to the function when the server has it.
 template <class Receive>
-static bool downloadOne(const Ref<SshTransport>& transport, string_view command, SocketParams& sp, LogBase& log,
-                        Receive receive) {
+static bool downloadOne(const Ref<SshTransport>& transport, string_view command, uint32_t codePage, SocketParams& sp,
+                        LogBase& log, Receive receive) {
   ScpChannel channel(transport);
   if (!channel.run(command, sp, log)) return false;
-  ScpProtocol scp(channel, sp, log);
+  ScpProtocol scp(channel, codePage, sp, log);
   ScpFileInfo entry;
-  bool ok = scp.sendReady() && scp.receiveFileInfo(entry);
+  bool ok = scp.sendReady() && scp.receiveFileInfo(entry) && entry.complaint.empty();
   if (ok && (entry.isDirectory || entry.isEndOfDirectory)) ok = refuse("This is a directory.", log);
   if (ok && sp.m_monitor) sp.m_monitor->progressReset(entry.size, log);
   ok = ok && receive(scp, entry);
@@ -100,8 +98,8 @@ bool ClsScp::DownloadFile(const XString& remotePath, const XString& localPath, P
   frame.log.LogDataX("localPath", localPath);
   const Ref<SshTransport> transport = getTransport(frame.log);
   std::string command = "scp -pf ";
-  if (!transport || !appendPath(remotePath.view(), command, frame.log)) return frame.done(false);
-  const bool ok = downloadOne(transport, command, frame.sp, frame.log,
+  if (!transport || !appendPathWord(remotePath.view(), codePage(), command, frame.log)) return frame.done(false);
+  const bool ok = downloadOne(transport, command, codePage(), frame.sp, frame.log,
                               [&](ScpProtocol& scp, ScpFileInfo& entry) { return scp.streamToFile(localPath, entry); });
   if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);
@@ -111,11 +109,11 @@ bool ClsScp::downloadData(const XString& remotePath, DataBuffer& out, WaitingFra
   frame.log.LogDataX("remotePath", remotePath);
   const Ref<SshTransport> transport = getTransport(frame.log);
   std::string command = "scp -pf ";
-  if (!transport || !appendPath(remotePath.view(), command, frame.log)) return false;
+  if (!transport || !appendPathWord(remotePath.view(), codePage(), command, frame.log)) return false;
   OutputDataBuffer sink(out);
-  const bool ok = downloadOne(transport, command, frame.sp, frame.log, [&](ScpProtocol& scp, ScpFileInfo& entry) {
-    return scp.sendReady() && scp.receiveFileData(sink, entry);
-  });
+  const bool ok = downloadOne(
+      transport, command, codePage(), frame.sp, frame.log,
+      [&](ScpProtocol& scp, ScpFileInfo& entry) { return scp.sendReady() && scp.receiveFileData(sink, entry); });
   if (ok) frame.progress.consumeRemaining(frame.log);
   return ok || refuse("receiveFile returned failure.", frame.log);
 }
@@ -158,20 +156,21 @@ bool ClsScp::upload(const XString& remotePath, bool filenameOnly, DataSource& so
                     WaitingFrame& frame) {
   const Ref<SshTransport> transport = getTransport(frame.log);
   if (!transport) return false;
-  const string_view path = remotePath.view();
-  const size_t separator = path.find_last_of("/\\");
-  const string_view name = path.substr(separator == path.npos ? 0 : separator + 1);
-  const string_view directory = separator == path.npos ? string_view(".") : path.substr(0, separator + 1);
+  std::string path(remotePath.view());
+  std::replace(path.begin(), path.end(), '\\', '/');
+  const size_t separator = path.rfind('/');
+  const std::string name = path.substr(separator == path.npos ? 0 : separator + 1);
+  const std::string directory = separator == path.npos ? "." : path.substr(0, separator + 1);
   if (!name.empty()) entry.name = name;  // else the name of the local file
-  frame.log.LogData("remoteDir", std::string(directory).c_str());
+  frame.log.LogData("remoteDir", directory.c_str());
   frame.log.LogData("remoteFilename", entry.name.c_str());
   if (entry.name.empty()) return refuse("The remote path has no file name.", frame.log);
   std::string command = "scp -t ";
-  if (!appendPath(filenameOnly ? string_view(entry.name) : directory, command, frame.log)) return false;
+  if (!appendPathWord(filenameOnly ? entry.name : directory, codePage(), command, frame.log)) return false;
   frame.progress.progressReset(entry.size, frame.log);
   ScpChannel channel(transport);
   if (!channel.run(command, frame.sp, frame.log)) return false;
-  ScpProtocol scp(channel, frame.sp, frame.log);
+  ScpProtocol scp(channel, codePage(), frame.sp, frame.log);
   const bool ok = scp.readReadyResponse() && scp.sendFile(source, entry);
   channel.logErrors(frame.log);
   if (!ok || !channel.finish(frame.sp, frame.log)) return false;
@@ -254,9 +253,8 @@ bool ClsScp::syncTree(bool isUpload, const XString& from, const XString& to, int
   options.mode = mode;
   options.recurse = recurse;
   options.permissions = m_permissions;
-  ScpTree tree(
-      transport, [&](string_view path, std::string& command) { return appendPath(path, command, frame.log); }, options,
-      frame.sp, frame.log);
+  options.codePage = codePage();
+  ScpTree tree(transport, options, frame.sp, frame.log);
   const bool ok = isUpload ? tree.upload(from, to.view()) : tree.download(from.view(), to);
   m_syncedFiles.setFromUtf8(tree.syncedFiles.c_str());
   if (ok) frame.progress.consumeRemaining(frame.log);

@@ -77,7 +77,7 @@ class ClsScp : public ClsBase {
   void get(const XString& member, XString& out);
   void set(XString& member, const XString& value);
   Ref<SshTransport> getTransport(LogBase& log);
-  bool appendPath(std::string_view path, std::string& command, LogBase& log);
+  uint32_t codePage();  // of names on the server
   bool downloadData(const XString& remotePath, DataBuffer& out, WaitingFrame& frame);
   bool uploadData(const XString& remotePath, const DataBuffer& data, WaitingFrame& frame);
   bool upload(const XString& remotePath, bool filenameOnly, DataSource& source, ScpFileInfo& entry,

@@ -41,13 +41,20 @@ bool ScpChannel::finish(SocketParams& sp, LogBase& log) {
   return m_transport->closeChannel(params, sp, log);
 }
 
+bool ScpChannel::succeeded() const {
+  bool ok = false;
+  m_transport->withChannel(m_number,
+                           [&](SshChannel& channel) { ok = channel.hasExitStatus && channel.exitStatus == 0; });
+  return ok;
+}
+
 bool ScpChannel::send(std::string_view bytes, SocketParams& sp, LogBase& log) {
   SshReadParams params;
   m_transport->initReadParams(params);
   return m_transport->sendChannelData(m_number, bytes.data(), uint32_t(bytes.size()), params, sp, log);
 }
 
-bool ScpChannel::sendFrom(DataSource& source, int64_t n, SocketParams& sp, LogBase& log) {
+bool ScpChannel::sendFrom(DataSource& source, int64_t& n, SocketParams& sp, LogBase& log) {
   DataBuffer block;
   if (n > 0 && !block.ensureBuffer(size_t(std::min<int64_t>(n, kBlock)))) return false;
   while (n > 0) {
@@ -100,11 +107,13 @@ bool ScpChannel::readLine(std::string& line, SocketParams& sp, LogBase& log) {
   }
 }
 
-bool ScpChannel::readTo(_qxOutput& out, int64_t n, SocketParams& sp, LogBase& log) {
+bool ScpChannel::readTo(_qxOutput& out, int64_t n, bool& isWritten, SocketParams& sp, LogBase& log) {
+  isWritten = true;
   while (n > 0) {
     if (m_at == m_in.getSize() && !fill(sp, log)) return false;
     const uint32_t size = uint32_t(std::min<int64_t>(n, m_in.getSize() - m_at));
-    if (!out.writeBytes(m_in.getDataAt(m_at), size, sp, log)) return false;
+    if (isWritten) isWritten = out.writeBytes(m_in.getDataAt(m_at), size, sp, log);
+    if (sp.m_aborted) return false;
     m_at += size;
     n -= size;
   }

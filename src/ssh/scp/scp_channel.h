@@ -21,12 +21,14 @@ class ScpChannel {
 
   bool run(std::string_view command, SocketParams& sp, LogBase& log);  // the bytes for the server's shell
   bool finish(SocketParams& sp, LogBase& log);                         // until both sides have closed
+  bool succeeded() const;                                              // the program, as its exit status says
 
   virtual bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
-  bool sendFrom(DataSource& source, int64_t n, SocketParams& sp, LogBase& log);
+  bool sendFrom(DataSource& source, int64_t& left, SocketParams& sp, LogBase& log);  // so many bytes
   bool readByte(uint8_t& byte, SocketParams& sp, LogBase& log);
   bool readLine(std::string& line, SocketParams& sp, LogBase& log);  // without its end
-  bool readTo(_qxOutput& out, int64_t n, SocketParams& sp, LogBase& log);
+  // So many bytes, also when they can't be written.
+  bool readTo(_qxOutput& out, int64_t n, bool& isWritten, SocketParams& sp, LogBase& log);
   void logErrors(LogBase& log);  // what the program has complained of
 
  protected:

@@ -6,8 +6,8 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/data_source.h"
-#include "io/file_sys.h"
-#include "io/output.h"
+#include "io/staged_file.h"
+#include "net/files/remote_name.h"
 
 namespace tolvane {
 
@@ -30,14 +30,21 @@ bool appendShellWord(string_view path, std::string& command) {
   return true;
 }
 
+bool appendPathWord(string_view path, uint32_t codePage, std::string& command, LogBase& log) {
+  DataBuffer bytes;
+  return encodeRemoteName(path, codePage, bytes, log) && appendShellWord(bytes.view(), command);
+}
+
 bool ScpProtocol::refuseLine(const char* why, string_view line) {
+  m_isInStep = false;
   m_log.LogDataQP("responseLine", line.data(), line.size());
   return refuse(why, m_log);
 }
 
 bool ScpProtocol::readReadyResponse() {
   uint8_t byte = 0;
-  if (!m_channel.readByte(byte, m_sp, m_log)) return refuse("Failed to read SCP ready-to-receive response.", m_log);
+  if (!m_channel.readByte(byte, m_sp, m_log))
+    return failed() || refuse("Failed to read SCP ready-to-receive response.", m_log);
   if (byte == 0) return true;
   std::string message;
   if (byte == 1 || byte == 2 || isAsciiAlnum(char(byte))) m_channel.readLine(message, m_sp, m_log);
@@ -48,7 +55,7 @@ bool ScpProtocol::readReadyResponse() {
   if (byte > 2) message.insert(0, 1, char(byte));
   m_log.LogData(byte > 2 ? "serverMessage" : "scpError", message.c_str());
   if (byte == 1) return false;
-  return refuse("Received unexpected byte for SCP ready-to-receive.", "statusByte", byte, m_log);
+  return failed() || refuse("Received unexpected byte for SCP ready-to-receive.", "statusByte", byte, m_log);
 }
 
 void ScpProtocol::abortRemainder() { m_channel.send("\2abort\n", m_sp, m_log); }
@@ -59,6 +66,7 @@ bool ScpProtocol::receiveFileInfo(ScpFileInfo& entry) {
   entry = {};
   std::string line;
   if (!m_channel.readLine(line, m_sp, m_log)) {
+    m_isInStep = false;
     return line.empty() ? refuse("The server has ended the transfer too early.", m_log)
                         : refuseLine("The server has ended the transfer too early.", line);
   }
@@ -68,7 +76,7 @@ bool ScpProtocol::receiveFileInfo(ScpFileInfo& entry) {
     entry.lastModified = modified;
     entry.lastAccess = accessed;
     if (!entry.hasTimes) m_log.LogInfo("Failed to parse last-mod/last-access date/times");
-    if (!sendReady() || !m_channel.readLine(line, m_sp, m_log)) return false;
+    if (!sendReady() || !m_channel.readLine(line, m_sp, m_log)) return failed();
   }
   switch (line.empty() ? 0 : line[0]) {
     case 'E':
@@ -78,9 +86,12 @@ bool ScpProtocol::receiveFileInfo(ScpFileInfo& entry) {
     case 'D':
       return parseEntry(line, entry);
     case 1:
+      entry.complaint = line.substr(1);
+      m_log.LogData("errorResponse", entry.complaint.c_str());
+      return true;
     case 2:
       m_log.LogData("errorResponse", line.c_str() + 1);
-      return false;
+      return failed();
     default:
       return refuseLine("Unrecognized response", line);
   }
@@ -98,27 +109,28 @@ bool ScpProtocol::parseEntry(string_view line, ScpFileInfo& entry) {
   const auto [stop, error] = std::from_chars(line.data() + first + 1, end, entry.size);
   if (error != std::errc() || stop != line.data() + second || entry.size < 0)
     return refuseLine("The size of the file is not a number.", line);
-  entry.name = line.substr(second + 1);
+  entry.name = decodeRemoteName(line.substr(second + 1), m_codePage);
   return true;
 }
 
 bool ScpProtocol::receiveFileData(_qxOutput& out, const ScpFileInfo& entry) {
   out.m_progressByBytes = true;
-  if (!m_channel.readTo(out, entry.size, m_sp, m_log))
-    return refuse("Failed to stream file data from SSH server to local file.", m_log);
-  return readReadyResponse() && sendReady();  // the server tells whether it could read all of the file
+  bool isWritten = false;
+  if (!m_channel.readTo(out, entry.size, isWritten, m_sp, m_log))
+    return failed() || refuse("Failed to stream file data from SSH server to local file.", m_log);
+  const bool isWhole = readReadyResponse();  // the server tells whether it could read all of the file
+  return sendReady() && isWhole && (isWritten || refuse("The data could not be written.", m_log));
 }
 
 bool ScpProtocol::streamToFile(const XString& localPath, const ScpFileInfo& entry) {
-  OutputFile file;
-  uint32_t error = 0;
-  if (!file.open(localPath.getUtf8(), OutputFile::kReplace, error, m_log))
+  StagedFile file;
+  if (!file.beginArriving(localPath, {.mode = entry.permissions & 0777}, m_log)) {
+    sendSkip();
     return refuse("Failed to open local file.", m_log);
+  }
   if (!sendReady() || !receiveFileData(file, entry)) return false;
   if (entry.hasTimes) file.setFileTimes(entry.lastAccess, entry.lastModified, m_log);
-  file.closeFile();
-  FileSys::applyPosixWriteBit(localPath.getUtf8(), uint8_t(entry.permissions & 0200));
-  return true;
+  return file.commit(m_log);
 }
 
 // --- Uploads --------------------------------------------------------------------------------------------------------
@@ -132,6 +144,15 @@ bool openedFileInfo(FileDataSource& source, uint32_t permissions, ScpFileInfo& e
   return entry.size >= 0 && entry.hasTimes;
 }
 
+// The server writes the whole of a file or waits for ever.
+static bool fillUp(ScpChannel& channel, int64_t n, SocketParams& sp, LogBase& log) {
+  const std::string zeros(size_t(std::min<int64_t>(n, 65536)), '\0');
+  for (; n > 0; n -= int64_t(zeros.size()))
+    if (!channel.send(string_view(zeros).substr(0, size_t(std::min<int64_t>(n, int64_t(zeros.size())))), sp, log))
+      return false;
+  return true;
+}
+
 static std::string entryLine(char type, uint32_t permissions, int64_t size, string_view name) {
   char start[48];
   snprintf(start, sizeof start, "%c%04o %lld ", type, permissions & 0777, static_cast<long long>(size));
@@ -140,16 +161,27 @@ static std::string entryLine(char type, uint32_t permissions, int64_t size, stri
   return line + "\n";
 }
 
+bool ScpProtocol::sendEntry(const std::string& start, char type, uint32_t permissions, int64_t size, string_view name) {
+  DataBuffer bytes;
+  if (!encodeRemoteName(name, m_codePage, bytes, m_log)) return false;
+  return m_channel.send(start + entryLine(type, permissions, size, bytes.view()), m_sp, m_log) || failed();
+}
+
 bool ScpProtocol::sendFile(DataSource& source, const ScpFileInfo& entry) {
   char times[64];
   snprintf(times, sizeof times, "T%u 0 %u 0\n", uint32_t(entry.lastModified), uint32_t(entry.lastAccess));
-  return m_channel.send(times + entryLine('C', entry.permissions, entry.size, entry.name), m_sp, m_log) &&
-         readReadyResponse() && readReadyResponse() && m_channel.sendFrom(source, entry.size, m_sp, m_log) &&
-         (sendReady() || refuse("Failed to send the final 0 byte.", m_log)) && readReadyResponse();
+  if (!sendEntry(times, 'C', entry.permissions, entry.size, entry.name) || !readReadyResponse() || !readReadyResponse())
+    return false;
+  int64_t left = entry.size;
+  if (m_channel.sendFrom(source, left, m_sp, m_log)) return (sendReady() || failed()) && readReadyResponse();
+  if (left == 0 || m_sp.hasAnyError() || !fillUp(m_channel, left, m_sp, m_log)) return failed();
+  m_channel.send("\1The file became shorter.\n", m_sp, m_log);
+  readReadyResponse();
+  return false;
 }
 
 bool ScpProtocol::sendDirInfo(uint32_t permissions, string_view name) {
-  return m_channel.send(entryLine('D', permissions, 0, name), m_sp, m_log) && readReadyResponse();
+  return sendEntry("", 'D', permissions, 0, name) && readReadyResponse();
 }
 
 }  // namespace tolvane

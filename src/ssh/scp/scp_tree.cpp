@@ -4,9 +4,10 @@
 
 #include "core/log/refuse.h"
 #include "io/data_source.h"
-#include "io/file_list.h"
-#include "io/partial_file.h"
+#include "io/file_sys.h"
+#include "io/unfinished_name.h"
 #include "net/files/remote_name.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -18,6 +19,13 @@ constexpr size_t kLongestPath = 8192;    // no system has longer ones, but a ser
 bool ScpTree::isAborted() {
   if (!m_sp.abortCheck(m_log)) return false;
   m_sp.m_aborted = true;
+  return true;
+}
+
+bool ScpTree::leaveOut(const std::string& relativePath, const char* why) {
+  m_isComplete = false;
+  m_log.LogError(why);
+  m_log.LogData("notMoved", relativePath.c_str());
   return true;
 }
 
@@ -33,22 +41,25 @@ void ScpTree::setTotal() {
 // --- Downloads ------------------------------------------------------------------------------------------------------
 
 bool ScpTree::download(string_view remoteRoot, const XString& localRoot) {
+  if (!TreeMode::forDownload(m_options.mode, m_mode, m_log)) return false;
   m_localRoot.copyFromX(localRoot);
   if (needsTotal()) {
     if (!traverseRemote(remoteRoot, Purpose::Count))
       return refuse("Failed to get total size of what needs to be downloaded.", m_log);
     setTotal();
   }
-  return traverseRemote(remoteRoot, Purpose::Transfer);
+  m_isComplete = true;
+  return traverseRemote(remoteRoot, Purpose::Transfer) && m_isComplete;
 }
 
 bool ScpTree::traverseRemote(string_view remoteRoot, Purpose purpose) {
   const LogContextExitor context(m_log, "doRemoteTraverse");
   std::string command = "scp -rpf ";
-  if (!m_appendPath(remoteRoot, command)) return refuse("The remote path can't be used.", m_log);
+  if (!appendPathWord(remoteRoot, m_options.codePage, command, m_log))
+    return refuse("The remote path can't be used.", m_log);
   ScpChannel channel(m_transport);
   if (!channel.run(command, m_sp, m_log)) return false;
-  ScpProtocol scp(channel, m_sp, m_log);
+  ScpProtocol scp(channel, m_options.codePage, m_sp, m_log);
   const bool ok = scp.sendReady() && receiveTree(scp, purpose);
   channel.logErrors(m_log);
   return ok || refuse("Consume recursive response failed.", m_log);
@@ -59,6 +70,10 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
   for (;;) {
     ScpFileInfo entry;
     if (isAborted() || !scp.receiveFileInfo(entry)) return false;
+    if (!entry.complaint.empty()) {
+      leaveOut(directories.empty() ? "" : directories.back(), entry.complaint.c_str());
+      continue;
+    }
     if (entry.isEndOfDirectory) {
       if (directories.empty()) {
         scp.abortRemainder();
@@ -74,12 +89,16 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
     const StringBuffer name(entry.name);
     const bool isNameUsed = purpose != Purpose::List && !(isRoot && entry.isDirectory);
     const bool isSafe = !isNameUsed || isRemoteFileName(entry.name);
-    if (!isSafe) m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
+    if (!isSafe) {
+      m_log.LogDataQP("unusableRemoteName", entry.name.data(), entry.name.size());
+      leaveOut(entry.name, "A file on the server has a name that can't be used here.");
+    }
     if (!isRoot || !entry.isDirectory) entry.relativePath = (isRoot ? "" : directories.back()) + entry.name;
     if (entry.relativePath.size() > kLongestPath)
       return refuse("The server's directories are nested too deeply.", m_log);
     if (!entry.isDirectory) {
-      if (!receiveFile(scp, entry, purpose, isSafe && !m_options.filter.skipFile(name))) return false;
+      const bool isUsable = isSafe && !m_options.filter.skipFile(name) && !isUnfinishedName(entry.name);
+      if (!receiveFile(scp, entry, purpose, isUsable)) return false;
       if (isRoot) return true;
     } else if (!isSafe || (!isTarget && m_options.filter.skipDirectory(name)) || (!isRoot && !m_options.recurse)) {
       if (!scp.sendSkip()) return false;
@@ -97,27 +116,14 @@ bool ScpTree::getLocalPath(const ScpFileInfo& entry, XString& out) const {
   return relative.setFromUtf8(entry.relativePath.c_str()) && FileSys::combineInside(m_localRoot, relative, out);
 }
 
-bool ScpTree::because(const char* why, const std::string& relativePath) const {
-  if (!m_log.m_verboseLogging) return true;
-  m_log.LogData("relativePath", relativePath.c_str());
-  return m_log.LogInfo(why);
-}
-
 bool ScpTree::needToDownload(const ScpFileInfo& entry, const XString& localPath) const {
-  const int32_t mode = m_options.mode;
-  qxFileInfo file;
-  const bool exists = file.loadFileInfo(localPath.getUtf8());
+  FileStatus here;
+  const bool exists = FileSys::status(localPath.getUtf8(), here);
   if (entry.isDirectory) return !exists;
-  if (mode == 0) return true;
-  if (!exists) {
-    return file.doesNotExist && (mode == 1 || mode == 2 || mode == 5 || mode == 6) &&
-           because("because local file does not exist.", entry.relativePath);
-  }
-  if (mode == 1) return false;
-  if (mode != 5 && entry.lastModified > file.lastWrite.seconds)
-    return because("because remote file is newer.", entry.relativePath);
-  return (mode == 5 || mode == 6) && uint64_t(entry.size) != file.size &&
-         because("because remote file has a different size.", entry.relativePath);
+  const char* const why =
+      m_mode.reason(exists, uint64_t(entry.size) != here.size, [&] { return entry.lastModified > here.modified; });
+  if (why && m_log.m_verboseLogging) m_log.LogData(why, entry.relativePath.c_str());
+  return why;
 }
 
 bool ScpTree::receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose, bool isUsable) {
@@ -132,12 +138,8 @@ bool ScpTree::receiveFile(ScpProtocol& scp, ScpFileInfo& entry, Purpose purpose,
     m_numBytes = std::min(m_numBytes, kMost) + std::min(entry.size, kMost);
     return scp.sendSkip();
   }
-  const PartialFile partial(localPath);
-  if (!scp.streamToFile(localPath, entry)) {
-    partial.giveUp(m_options.mode == 1);
-    m_log.LogDataX("localFilePath", localPath);
-    return false;
-  }
+  if (!scp.streamToFile(localPath, entry))
+    return leaveOut(entry.relativePath, "Failed to download a file.") && scp.isInStep();
   syncedFiles += entry.relativePath + "\r\n";
   tell("scp-localfile-created", localPath.getUtf8());
   return true;
@@ -148,7 +150,9 @@ bool ScpTree::receiveDirectory(ScpProtocol& scp, const ScpFileInfo& entry, Purpo
   if (purpose != Purpose::List && getLocalPath(entry, localPath) && needToDownload(entry, localPath)) {
     m_numDirs++;
     if (purpose == Purpose::Transfer) {
-      if (!FileSys::ensureDirUtf8(localPath.getUtf8(), m_log)) {
+      const uint32_t mode = (entry.permissions & 0777) | 0700;
+      if (!makeDirectory(nativePath(localPath.getUtf8()).c_str(), mode) &&
+          !FileSys::ensureDirUtf8(localPath.getUtf8(), m_log)) {
         scp.abortRemainder();
         return refuse("Failed to create local directory.", m_log);
       }
@@ -162,32 +166,83 @@ bool ScpTree::receiveDirectory(ScpProtocol& scp, const ScpFileInfo& entry, Purpo
 // --- Uploads --------------------------------------------------------------------------------------------------------
 
 bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
+  if (!TreeMode::forUpload(m_options.mode, m_mode, m_log)) return false;
   m_localRoot.copyFromX(localRoot);
   m_localRoot.replaceChar('\\', '/');
   std::string target(remoteRoot);
   std::replace(target.begin(), target.end(), '\\', '/');
-  if (m_options.mode != 0 && !traverseRemote(target, Purpose::List))
+  m_target = target.ends_with('/') ? target : target + "/";
+  if (!m_mode.all && !traverseRemote(target, Purpose::List))
     return refuse("Initial remote traverse to identify existing files failed.", m_log);
   if (needsTotal()) {
     if (!walkLocal(nullptr)) return refuse("local traverse to compute total cost failed.", m_log);
     setTotal();
   }
+  m_isComplete = true;
+  m_renames = runsCommands();
   std::string command = "scp -rpdt ";  // the target must be a directory, or each file would replace the one before
-  if (!m_appendPath(target, command)) return refuse("The remote path can't be used.", m_log);
+  if (!appendPathWord(target, m_options.codePage, command, m_log))
+    return refuse("The remote path can't be used.", m_log);
+  bool ok = false;
+  {
+    ScpChannel channel(m_transport);
+    if (!channel.run(command, m_sp, m_log)) return false;
+    ScpProtocol scp(channel, m_options.codePage, m_sp, m_log);
+    ok = scp.readReadyResponse() && walkLocal(&scp);
+    channel.logErrors(m_log);
+    if (ok) channel.finish(m_sp, m_log);
+  }
+  return giveNames(true) && ok && m_isComplete;
+}
+
+// --- Names for what was uploaded ------------------------------------------------------------------------------------
+
+// Pairs of paths: a file that is whole now, and the name that it gets. One that belongs to somebody else keeps its
+// owner, and a link leads where it led.
+constexpr char kGiveNames[] =
+    "sh -c 'while [ $# -gt 1 ]; do if [ -L \"$2\" ] || { [ -e \"$2\" ] && [ ! -O \"$2\" ]; }; then cat \"$1\" >\"$2\" "
+    "&& "
+    "touch -r \"$1\" \"$2\" && rm -f \"$1\"; else mv -f \"$1\" \"$2\"; fi || exit 1; shift 2; done' sh";
+
+bool ScpTree::runsCommands() {
   ScpChannel channel(m_transport);
-  if (!channel.run(command, m_sp, m_log)) return false;
-  ScpProtocol scp(channel, m_sp, m_log);
-  const bool ok = scp.readReadyResponse() && walkLocal(&scp);
-  channel.logErrors(m_log);
-  if (!ok) return false;
-  channel.finish(m_sp, m_log);
+  LogNull quiet;
+  SocketParams sp(m_sp.m_monitor);
+  return channel.run(kGiveNames, sp, quiet) && channel.finish(sp, quiet) && channel.succeeded();
+}
+
+bool ScpTree::giveNames(bool isLast) {
+  constexpr size_t kAtOnce = 100;
+  while (!m_unnamed.empty() && (isLast || m_unnamed.size() >= kAtOnce)) {
+    const size_t n = std::min(m_unnamed.size(), kAtOnce);
+    std::string command = kGiveNames;
+    for (size_t i = 0; i < n; i++) {
+      for (const std::string& path : {unfinishedPath(m_target + m_unnamed[i]), m_target + m_unnamed[i]}) {
+        command += ' ';
+        if (!appendPathWord(path, m_options.codePage, command, m_log)) return false;
+      }
+    }
+    ScpChannel channel(m_transport);
+    const bool isRun = channel.run(command, m_sp, m_log);
+    if (!isRun && !isLast) return true;  // the server runs one program at a time
+    const bool ok = isRun && channel.finish(m_sp, m_log) && channel.succeeded();
+    channel.logErrors(m_log);
+    for (size_t i = 0; i < n; i++)
+      ok ? void(syncedFiles += m_unnamed[i] + "\r\n") : void(leaveOut(m_unnamed[i], "The file did not get its name."));
+    m_unnamed.erase(m_unnamed.begin(), m_unnamed.begin() + ptrdiff_t(n));
+    if (!isRun) return false;
+  }
   return true;
 }
 
+// --- The local tree -------------------------------------------------------------------------------------------------
+
 bool ScpTree::enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels) {
   Level level{std::move(path), std::move(relativePath), status, {}, 0};
-  if (!listDirectory(level.path.c_str(), level.entries))
-    return refuse("Failed to open directory", "curLocalPath", level.path.c_str(), m_log);
+  if (!listDirectory(level.path.c_str(), level.entries)) {
+    if (levels.empty()) return refuse("Failed to open directory", "curLocalPath", level.path.c_str(), m_log);
+    leaveOut(level.relativePath, "Failed to open a local directory.");
+  }
   levels.push_back(std::move(level));
   return true;
 }
@@ -212,7 +267,8 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
     const StringBuffer nameText(name);
     if (!fileStatus(path.c_str(), status)) continue;  // a link that leads nowhere, or just deleted
     if (status.kind == FileKind::File) {
-      if (m_options.filter.skipFile(nameText) || !needToUpload(relativePath, status)) continue;
+      if (m_options.filter.skipFile(nameText) || isUnfinishedName(name) || !needToUpload(relativePath, status))
+        continue;
       m_numBytes += int64_t(status.size);
       if (scp && !sendFile(*scp, path, name, relativePath)) return false;
     } else if (status.kind == FileKind::Directory && m_options.recurse && !m_options.filter.skipDirectory(nameText)) {
@@ -223,7 +279,11 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
       m_numDirs++;
       if (scp) {
         tell("scp-localdir-entered", path);
-        if (!scp->sendDirInfo(status.mode, name)) return false;
+        if (!scp->sendDirInfo(status.mode, name)) {
+          leaveOut(relativePath, "The server takes no such directory.");
+          if (!scp->isInStep()) return false;
+          continue;
+        }
         if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(kDirectoryCost, m_log);
       }
       if (!enter(path, relativePath + "/", status, levels)) return false;
@@ -233,18 +293,12 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
 }
 
 bool ScpTree::needToUpload(const std::string& relativePath, const FileStatus& file) const {
-  const int32_t mode = m_options.mode;
-  if (mode == 0) return true;
   const auto found = m_remote.find(relativePath);
-  if (found == m_remote.end()) {
-    return (mode == 1 || mode == 2 || mode == 4 || mode == 5) &&
-           because("because remote file does not yet exist.", relativePath);
-  }
-  if (mode == 1) return false;
-  if (mode != 4 && file.modified > found->second.lastModified)
-    return because("because local file is newer.", relativePath);
-  return (mode == 4 || mode == 5) && int64_t(file.size) != found->second.size &&
-         because("because remote file has a different size.", relativePath);
+  const bool exists = found != m_remote.end();
+  const char* const why = m_mode.reason(exists, exists && int64_t(file.size) != found->second.size,
+                                        [&] { return file.modified > found->second.lastModified; });
+  if (why && m_log.m_verboseLogging) m_log.LogData(why, relativePath.c_str());
+  return why;
 }
 
 bool ScpTree::sendFile(ScpProtocol& scp, const std::string& path, const std::string& name,
@@ -253,18 +307,21 @@ bool ScpTree::sendFile(ScpProtocol& scp, const std::string& path, const std::str
   localPath.setFromUtf8(path.c_str());
   FileDataSource source;
   ScpFileInfo entry;
-  entry.name = name;
+  entry.name = m_renames ? unfinishedPath(name) : name;
   if (!source.openDataSourceFile(localPath, m_log) || !openedFileInfo(source, m_options.permissions, entry, m_log)) {
-    m_log.LogError("Unable to open local file..");
     tell("scp-localfile-cannot-open", path);
-    return true;
+    return leaveOut(relativePath, "Unable to open local file..");
   }
   if (!scp.sendFile(source, entry)) {
     tell("scp-localfile-upload-failed", path);
-    return false;
+    return leaveOut(relativePath, "Failed to upload a file.") && scp.isInStep();
+  }
+  tell("scp-localfile-uploaded", path);
+  if (m_renames) {
+    m_unnamed.push_back(relativePath);
+    return giveNames(false);
   }
   syncedFiles += relativePath + "\r\n";
-  tell("scp-localfile-uploaded", path);
   return true;
 }
 

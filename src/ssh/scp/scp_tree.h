@@ -1,5 +1,9 @@
 // Whole trees over SCP, in one direction. For one call.
+//
+// A file gets its name when it is whole; on the server only where it runs commands for us. What can't be moved is left
+// out: the rest goes on, the log names it, and the call fails.
 #pragma once
+#include "net/files/tree_mode.h"
 #include "platform/file_api.h"
 #include "ssh/scp/scp_protocol.h"
 
@@ -10,20 +14,13 @@ struct ScpTreeOptions {
   int32_t mode = 0;
   bool recurse = false;
   uint32_t permissions = 0;  // of sent files; 0: their own
+  uint32_t codePage = 0;     // of names on the server
 };
 
 class ScpTree {
  public:
-  // Appends a path as one word for the server's shell.
-  using AppendPath = std::function<bool(std::string_view path, std::string& command)>;
-
-  ScpTree(Ref<SshTransport> transport, AppendPath appendPath, const ScpTreeOptions& options, SocketParams& sp,
-          LogBase& log)
-      : m_transport(std::move(transport)),
-        m_appendPath(std::move(appendPath)),
-        m_options(options),
-        m_sp(sp),
-        m_log(log) {}
+  ScpTree(Ref<SshTransport> transport, const ScpTreeOptions& options, SocketParams& sp, LogBase& log)
+      : m_transport(std::move(transport)), m_options(options), m_sp(sp), m_log(log) {}
 
   bool download(std::string_view remoteRoot, const XString& localRoot);
   bool upload(const XString& localRoot, std::string_view remoteRoot);
@@ -38,6 +35,7 @@ class ScpTree {
   bool receiveDirectory(ScpProtocol& scp, const ScpFileInfo& entry, Purpose purpose);
   bool getLocalPath(const ScpFileInfo& entry, XString& out) const;
   bool needToDownload(const ScpFileInfo& entry, const XString& localPath) const;
+  bool leaveOut(const std::string& relativePath, const char* why);  // the rest can go on
 
   struct Level {
     std::string path, relativePath;  // the second ends with "/" or is empty
@@ -49,9 +47,9 @@ class ScpTree {
   bool enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels);
   bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& relativePath);
   bool needToUpload(const std::string& relativePath, const FileStatus& file) const;
+  bool runsCommands();
+  bool giveNames(bool isLast);  // to the files that are there
 
-  bool because(const char* why,
-               const std::string& relativePath) const;  // tells the reason for a transfer, which is true
   bool isAborted();
   void tell(const char* name, const std::string& value) {
     if (m_sp.m_monitor) m_sp.m_monitor->progressInfo(name, value.c_str());
@@ -60,11 +58,15 @@ class ScpTree {
   void setTotal();
 
   const Ref<SshTransport> m_transport;
-  const AppendPath m_appendPath;
   const ScpTreeOptions& m_options;
   SocketParams& m_sp;
   LogBase& m_log;
+  TreeMode m_mode;
+  bool m_isComplete = true;
   XString m_localRoot;
+  std::string m_target;                         // of an upload, with a final "/"
+  bool m_renames = false;                       // what was uploaded
+  std::vector<std::string> m_unnamed;           // files that are there, by their relative paths
   int64_t m_numBytes = 0, m_numDirs = 0;        // that are to be moved
   std::map<std::string, ScpFileInfo> m_remote;  // files that are there, by their relative paths
 };

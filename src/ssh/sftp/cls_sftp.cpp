@@ -63,6 +63,7 @@ void ClsSFtp::afterFailure(LogBase& log) {
   if (!m_sshTransport) return;
   if (m_sshTransport->isConnected(log)) {
     if (m_client.isReady() && m_sshTransport->isChannelOpen(m_channelNum)) return;
+    m_hasLostSession = m_channelNum != kNoSshChannel;
     m_client.end();
     m_channelNum = kNoSshChannel;
     return;
@@ -92,7 +93,7 @@ void ClsSFtp::endAfterAbort(bool isUpload, LogBase& log) {
 void ClsSFtp::dropTransport() {
   m_client.end();
   m_channelNum = kNoSshChannel;
-  m_isAuthenticated = false;
+  m_isAuthenticated = m_hasLostSession = false;
   if (!m_sshTransport) return;
   m_savedSessionLog.clear();
   m_sshTransport->getSessionLog(m_savedSessionLog);
@@ -147,7 +148,9 @@ bool ClsSFtp::get_IsConnected() {
   const CritSecExitor lock(this);
   LogNull quiet;
   const Ref<SshTransport> transport = m_sshTransport;
-  return transport && transport->isConnected(quiet);
+  if (!transport || !transport->isConnected(quiet)) return false;
+  // The SFTP session can end alone. Then nothing works until the next InitializeSftp.
+  return !m_hasLostSession && (!m_client.isReady() || transport->isChannelOpen(m_channelNum));
 }
 
 void ClsSFtp::put_KeepSessionLog(bool on) {

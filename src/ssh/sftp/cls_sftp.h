@@ -78,7 +78,7 @@ class ClsSFtp : public _clsTcp {
   int32_t get_InitializeFailCode() { return int32_t(read(m_initializeFailCode)); }
   /// The server's words for refusing `InitializeSftp`.
   void get_InitializeFailReason(XString& out) { read(m_initializeFailReason, out); }
-  /// Whether there is a connection.
+  /// Whether there is a connection, and the file transfer session hasn't ended.
   bool get_IsConnected();
   /// Keeps the steps of the protocol in `SessionLog`.
   bool get_KeepSessionLog() { return read(m_keepSessionLog); }
@@ -388,6 +388,7 @@ class ClsSFtp : public _clsTcp {
   Ref<SshTransport> m_sshTransport;
   uint32_t m_channelNum = kNoSshChannel;
   bool m_isAuthenticated = false;
+  bool m_hasLostSession = false;  // of SFTP, on a connection that stands
 
   XString m_clientIdentifier{"SSH-2.0-PuTTY_Release_0.70"}, m_forceCipher, m_serverIdentifier;
   bool m_preferRsa = true;

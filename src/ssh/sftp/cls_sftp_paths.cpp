@@ -245,9 +245,18 @@ bool ClsSFtp::setTime(const char* method, uint32_t which, const XString& file, b
   if (!frame.ready(file, name, isHandle)) return false;
   SFtpFileAttr attr;
   attr.fileType = kSftpUnknown;
-  // Version 3 knows no creation time, and sets the two others together.
-  attr.validFlags = m_client.version() < 4 && which == kAttrModifyTime ? uint32_t(kAttrAccessTime) : which;
-  attr.accessTime.seconds = attr.createTime.seconds = attr.modifyTime.seconds = date.toUnixTime64();
+  const int64_t seconds = date.toUnixTime64();
+  attr.accessTime.seconds = attr.createTime.seconds = attr.modifyTime.seconds = seconds;
+  attr.validFlags = which;
+  if (m_client.version() < 4 && which != kAttrCreateTime) {  // it sets the two together
+    SFtpFileAttr before;
+    if (!m_client.fetchAttributes(false, name, true, isHandle, false, before, frame.sp, frame.log))
+      return frame.done(false);
+    if (before.validFlags & kAttrAccessTime)
+      (which == kAttrModifyTime ? attr.accessTime : attr.modifyTime) =
+          which == kAttrModifyTime ? before.accessTime : before.modifyTime;
+    attr.validFlags = kAttrAccessTime;
+  }
   return frame.done(m_client.setAttributes(false, method, name, isHandle, attr, frame.sp, frame.log));
 }
 

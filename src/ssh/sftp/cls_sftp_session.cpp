@@ -170,6 +170,7 @@ bool ClsSFtp::initialize(SocketParams& sp, LogBase& log) {
         "the authenticate method returns a success status.",
         log);
   }
+  m_hasLostSession = false;
   if (m_client.isReady()) return refuse("InitializeSftp was already called once for this connection.", log);
   m_client.end();
 

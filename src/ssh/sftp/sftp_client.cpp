@@ -96,13 +96,7 @@ bool SftpClient::toServer(string_view text, std::string& out, LogBase& log) cons
   return ok;
 }
 
-std::string SftpClient::textOf(string_view name) const {
-  const uint32_t codePage = filenameCodePage();
-  if (codePage == CodePage::utf8) return std::string(name);
-  StringBuffer text(name);
-  LogNull quiet;
-  return text.convertEncoding(int(codePage), int(CodePage::utf8), quiet) ? std::string(text.view()) : std::string(name);
-}
+std::string SftpClient::textOf(string_view name) const { return decodeRemoteName(name, filenameCodePage()); }
 
 void SftpClient::putHandle(string_view handle, DataBuffer& body) {
   DataBuffer bytes;

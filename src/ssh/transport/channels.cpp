@@ -50,7 +50,7 @@ SshChannel* SshChannels::find(uint32_t number) {
   return found == m_channels.end() || found->second->isReleased ? nullptr : found->second.get();
 }
 
-// The record stays as long as the server may speak of the channel. Its next message is answered with CLOSE.
+// The record stays as long as the server may speak of the channel.
 void SshChannels::release(uint32_t number) {
   SshChannel* channel = find(number);
   if (!channel) return;
@@ -59,6 +59,7 @@ void SshChannels::release(uint32_t number) {
     return;
   }
   channel->isReleased = true;
+  if (!channel->isOpening) sendClose(*channel);
   channel->data.clearWithDeallocate();
   channel->extended.clearWithDeallocate();
 }

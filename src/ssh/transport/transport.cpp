@@ -8,6 +8,8 @@
 #include "net/connection/cls_tcp.h"
 #include "net/connection/proxy_connect.h"
 #include "net/socket/tolvane_socket.h"
+#include "platform/socket_api.h"
+#include "ssh/transport/idle_watch.h"
 #include "ssh/transport/transport_state.h"
 
 namespace tolvane {
@@ -15,7 +17,7 @@ namespace tolvane {
 constexpr uint32_t kGoodbyeMs = 500;
 
 SshTransport::SshTransport() : m_state(std::make_unique<State>()) {}
-SshTransport::~SshTransport() = default;
+SshTransport::~SshTransport() { forgetIdle(*this); }
 
 Ref<SshTransport> SshTransport::createNew() { return Ref<SshTransport>(new SshTransport); }
 Ref<SshRoad> SshRoad::createNew() { return Ref<SshRoad>(SshTransport::createNew().get()); }
@@ -156,6 +158,7 @@ bool SshTransport::connectOnce(_clsTcp& settings, const Ref<SshTransport>& throu
 
 bool SshTransport::connectWithSettings(_clsTcp& settings, SocketParams& sp, LogBase& log,
                                        const Ref<SshTransport>& through) {
+  watchIdle(*this);
   if (connectOnce(settings, through, sp, log)) return true;
   if (sp.m_aborted) return false;
   if (get(m_state->lock, m_state->closedDuringKex) && !getPreferRsa()) {
@@ -210,6 +213,23 @@ bool SshTransport::isConnected(LogBase&) {
   LogNull quiet;
   if (m_state->isUp()) m_state->look(guard, quiet);
   return m_state->isUp();
+}
+
+void SshTransport::answerWhileIdle() {
+  constexpr uint32_t kSendMs = 1;
+  State& s = *m_state;
+  State::Guard guard(s.lock, std::try_to_lock);
+  if (!guard || !s.isUp() || !s.engine->isReady() || s.hasReader || s.hasWriter) return;
+  const auto socket = s.endpoint.getSocket();  // that of the outer connection, if there is one
+  char seen[16384];
+  const int64_t numUnread = socket ? receiveFromSocket(socket->getSocketHandle(), seen, sizeof seen, true) : 0;
+  const bool isNew = numUnread > s.numUnread || numUnread == sizeof seen;
+  s.numUnread = std::max<int64_t>(numUnread, 0);
+  if (!isNew) return;
+  SocketParams sp;
+  LogNull quiet;
+  s.engine->sendIgnore();
+  s.flush(guard, kSendMs, sp, quiet);
 }
 
 bool SshTransport::sendIgnore(SocketParams& sp, LogBase& log) {

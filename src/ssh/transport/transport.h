@@ -53,6 +53,7 @@ class SshTransport : public SshRoad {
 
   bool isConnected(LogBase& log) override;  // takes in what has arrived, so that an end is noticed
   bool sendIgnore(SocketParams& sp, LogBase& log) override;
+  void answerWhileIdle();                      // when the server has said something, and no call reads it
   bool reKey(SocketParams& sp, LogBase& log);  // true when both sides use the new keys
   bool sendDisconnect(SocketParams& sp, LogBase& log) override;
   void closeConnection(LogBase& log) override;  // for everyone who uses it

@@ -43,6 +43,7 @@ struct SshTransport::State {
   DataBuffer sending;  // belongs to the writer
   uint32_t sendingAt = 0;
   int64_t lastSent = 0;
+  int64_t numUnread = 0;                      // bytes from the server, at the last look between calls
   uint64_t numMessages = 0, numRejected = 0;  // from the server; those of ours that it doesn't know
   bool closedDuringKex = false, lostAfterSetup = false;
 

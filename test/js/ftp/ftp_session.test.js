@@ -107,7 +107,8 @@ test('names from a server stay in the local folder', async (t) => {
   const list = ['../out', '/etc/x', 'a\\..\\b', '..', 'good'].map((name) => `-rw-r--r-- 1 a b 4 Jan  1  2020 ${name}\r\n`).join('');
   const transfer = (command, text) => steps(offers(text), command, '150 here\r\n226 done\r\n');
   const { ftp, peer } = await session(t, [
-    /^PWD\r\n/, '257 "/home"\r\n', /^CWD \/home\r\n/, '250 ok\r\n', /^TYPE I\r\n/, '200 ok\r\n', ...transfer(/^LIST\r\n/, list), ...transfer(/^RETR good\r\n/, 'text'),
+    /^PWD\r\n/, '257 "/home"\r\n', /^CWD \/home\r\n/, '250 ok\r\n', /^SYST\r\n/, '502 no\r\n', /^TYPE I\r\n/, '200 ok\r\n', ...transfer(/^LIST\r\n/, list),
+    /^MDTM good\r\n/, '213 20200101000000\r\n', ...transfer(/^RETR good\r\n/, 'text'),
     /^CWD \/home\r\n/, '250 ok\r\n', ...transfer(/^LIST\r\n/, list), ...transfer(/^RETR good\r\n/, 'text'),
   ]);
   assert.strictEqual(ftp.DownloadTree(dir('in/tree')), false);
@@ -133,12 +134,14 @@ test('a data connection that breaks off is not the end of a file', async (t) => 
   const list = steps(offers(line), /^LIST\r\n/, '150 here\r\n226 done\r\n');
   const home = [/^CWD \/\r\n/, '250 ok\r\n'];
   const start = [/^PWD\r\n/, '257 "/"\r\n', ...home];
+  const first = [...start, /^SYST\r\n/, '502 no\r\n', ...type];
   const fetch = (text) => [...list, /^MDTM a\r\n/, '213 20200101000000\r\n', ...retr(text, ' (8 bytes)'), ...home];
   for (const mode of [1, 2]) {
-    const { ftp: mirror } = await session(t, [...start, ...type, ...fetch('half'), ...start, ...fetch('halfhalf')]);
+    const { ftp: mirror } = await session(t, [...first, ...fetch('half'), ...start, ...fetch('halfhalf')]);
     const root = dir(`mode${mode}`);
     assert.strictEqual(mirror.SyncLocalTree(root, mode), false);
-    assert.match(mirror.LastErrorText, /Not all of the file/);
+    assert.match(mirror.LastErrorText, /notMoved: a[^]*Not all of the file/);
+    assert.deepStrictEqual(fs.readdirSync(root), []);
     must(mirror, 'SyncLocalTree', root, mode);
     assert.strictEqual(fs.readFileSync(`${root}/a`, 'utf8'), 'halfhalf');
   }
@@ -155,14 +158,16 @@ test('under TLS the data has to say that it is complete, unless this server neve
   })));
   const begin = ['220 hi\r\n', /^AUTH TLS\r\n/, '234 go\r\n', { tls: pem }, ...login.slice(1), /^PBSZ 0\r\n/, '200 ok\r\n', /^PROT P\r\n/, '200 ok\r\n', /^TYPE I\r\n/, '200 ok\r\n'];
   const moves = (command) => [command, '150 here\r\n226 done\r\n'];
-  for (const isProper of [false, true]) {
-    const peer = await playServer(t, [...begin, ...secured('text', false), ...moves(/^RETR a\r\n/), ...secured('a\\r\\n', isProper), ...moves(/^NLST\r\n/),
-      ...secured('text', isProper), ...moves(/^RETR a\r\n/), Infinity]);
-    const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'Secret1', AuthTls: true, ReadTimeout: 5 });
-    must(ftp, 'Connect');
+  const get = (isProper) => [...secured('text', isProper), ...moves(/^RETR a\r\n/)];
+  const size = (answer) => [/^SIZE a\r\n/, `${answer}\r\n`];
+  const cases = [[[...get(false), ...size('213 4')], true], [[...get(false), ...size('213 8')], false], [[...get(false), ...size('500 no')], true],
+    [[...get(true)], true], [[...get(false), ...size('500 no')], false]]; // since it did better before
+  const peer = await playServer(t, [...begin, ...cases.flatMap(([dialogue]) => dialogue), Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Port: peer.port, Username: 'joe', Password: 'Secret1', AuthTls: true, ReadTimeout: 5 });
+  must(ftp, 'Connect');
+  for (const [dialogue, isWhole] of cases) {
     ftp.GetRemoteFileTextData('a');
-    assert.strictEqual(ftp.LastMethodSuccess, !isProper, ftp.LastErrorText);
-    assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'a'), 'text');
+    assert.strictEqual(ftp.LastMethodSuccess, isWhole, `${dialogue.at(-1)} ${ftp.LastErrorText}`);
   }
 });
 

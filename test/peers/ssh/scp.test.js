@@ -81,8 +81,8 @@ test('a letter whose bytes look like quotes stays in its word', { skip }, async 
 });
 
 const modes = {
-  Download: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'newer', 5: 'missing size', 6: 'missing newer size' },
-  Upload: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'missing size', 5: 'missing newer size', 6: 'newer' },
+  Download: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 5: 'missing size', 6: 'missing newer size' },
+  Upload: { 0: 'missing newer older size', 1: 'missing', 2: 'missing newer', 3: 'newer', 4: 'missing size', 5: 'missing newer size' },
 };
 test('brings trees into line', { skip }, async (t) => {
   const scp = await connect(t);
@@ -101,6 +101,7 @@ test('brings trees into line', { skip }, async (t) => {
       for (const name of moved) assert.strictEqual(fs.statSync(dir(`${root}/to/deep/a b/${name}`)).mtimeMs, 1e12);
     }
   }
+  assert.deepStrictEqual([scp.SyncTreeUpload(dir('Upload0/from'), 'Upload0/to', 6, true), scp.SyncTreeDownload('Upload0/to', dir('Upload0/from'), 4, true)], [false, false]);
   scp.SyncMustMatchDir = 'deep;a b'; // which is not what the target is called
   must(scp, 'SyncTreeUpload', dir('Upload1/from'), 'Upload1/to', 1, true);
   assert.strictEqual(scp.SyncedFiles, '');
@@ -116,10 +117,44 @@ test('keeps a hostile server inside the folder, and notices one that stops', { s
   const lines = (text) => `printf '${text}'; sleep 1`;
   fs.mkdirSync(dir('inner/most'), { recursive: true });
   let scp = await connect(t, lines('D0755 0 root\\nC0644 2 ../up\\nC0644 2 ..\\nD0755 0 ..\\nC0644 3 good\\nabc\\0E\\n'));
-  must(scp, 'SyncTreeDownload', 'any', dir('inner/most'), 0, true);
+  assert.strictEqual(scp.SyncTreeDownload('any', dir('inner/most'), 0, true), false);
+  assert.match(scp.LastErrorText, /notMoved: \.\.\/up/);
   assert.deepStrictEqual([fs.readdirSync(dir('inner')), fs.readdirSync(dir('inner/most'))], [['most'], ['good']]);
   for (const text of ['D0755 0 root\\nC0644 3 cut\\nab', 'D0755 0 root\\nC0644 3 cut\\nabc\\0', 'Welcome\\n', 'C0644 -1 x\\n', 'C0644 x\\n']) {
     scp = await connect(t, `printf '${text}'`);
     assert.strictEqual(scp.SyncTreeDownload('any', dir('inner/most'), 0, true), false, text);
   }
+});
+
+test('what cannot be moved keeps nothing else back, and what breaks off has no name', { skip }, async (t) => {
+  const scp = await connect(t, '', { ReqExecCharset: 'iso-8859-1' });
+  const [local, back] = [dir('left/local'), dir('left/back')];
+  fs.mkdirSync(`${local}/deep`, { recursive: true });
+  for (const [name, mode] of [['ä b', 0o600], ['run', 0o755], ['Ж', 0o644], ['deep/c', 0o640]]) {
+    fs.writeFileSync(`${local}/${name}`, name);
+    fs.chmodSync(`${local}/${name}`, mode);
+  }
+  fs.mkdirSync(dir('left/there'));
+  fs.chmodSync(dir('left/there'), 0o777);
+  assert.strictEqual(scp.SyncTreeUpload(local, 'left/there', 2, true), false);
+  assert.match(scp.LastErrorText, /notMoved: Ж/);
+  assert.deepStrictEqual(fs.readdirSync(dir('left/there'), 'latin1').sort(), ['deep', 'run', '\xe4 b']);
+  fs.writeFileSync(dir('left/there/locked'), 'x', { mode: 0 });
+  assert.strictEqual(scp.SyncTreeDownload('left/there', back, 2, true), false);
+  assert.match(scp.LastErrorText, /locked: Permission denied/);
+  assert.deepStrictEqual(['ä b', 'run', 'deep/c'].map((name) => [fs.readFileSync(`${back}/${name}`, 'utf8'), fs.statSync(`${back}/${name}`).mode & 0o777]),
+    [['ä b', 0o600], ['run', 0o755], ['deep/c', 0o640]]);
+  must(scp, 'UploadString', 'left\\there\\x.txt', 'x', 'utf-8');
+  assert.ok(fs.existsSync(dir('left/there/x.txt')));
+
+  fs.writeFileSync(`${local}/big`, 'new'.repeat(3e6));
+  fs.rmSync(`${local}/Ж`);
+  must(scp, 'UploadString', 'left/there/big', 'old', 'utf-8');
+  scp.PercentDone = (percent) => percent > 20;
+  assert.strictEqual(scp.SyncTreeUpload(local, 'left/there', 0, true), false);
+  assert.strictEqual(fs.readFileSync(dir('left/there/big'), 'utf8'), 'old');
+  scp.PercentDone = () => {};
+  must(scp, 'SyncTreeUpload', local, 'left/there', 0, true);
+  assert.strictEqual(fs.statSync(dir('left/there/big')).size, 9e6);
+  assert.deepStrictEqual(fs.readdirSync(dir('left/there')).filter((name) => name.includes('unfinished')), []);
 });

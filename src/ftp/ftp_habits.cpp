@@ -1,0 +1,98 @@
+// Files of trees that go to a server: under another name until they are whole, where it allows that.
+#include <algorithm>
+
+#include "core/log/refuse.h"
+#include "core/string/text_view.h"
+#include "ftp/ftp_data.h"
+#include "io/data_source.h"
+#include "io/file_sys.h"
+#include "io/unfinished_name.h"
+#include "platform/system.h"
+
+namespace tolvane {
+
+constexpr char kProbe[] = ".tolvane.unfinished";
+
+const _qxFtp2::Habits& _qxFtp2::habits(SocketParams& sp, LogBase& log) {
+  if (m_habits.isKnown || !m_control) return m_habits;
+  m_habits.isKnown = true;
+  log.pushNullLogging(true);
+  learnHabits(sp, log);
+  log.popNullLogging();
+  return m_habits;
+}
+
+// Where files can be sent but neither renamed nor deleted, nothing is left behind, as far as the server says so.
+bool _qxFtp2::learnHabits(SocketParams& sp, LogBase& log) {
+  if (!command(std::string("RNFR ") + kProbe, sp, log)) return false;
+  for (const char* refusal : {"denied", "permi", "allow", "anonymous", "can't rename"})
+    if (m_lastReply.code != 350 && findNoCase(m_lastReply.text, refusal) != std::string::npos) return false;
+  if (m_lastReply.code == 350 && !command(std::string("RNTO ") + kProbe, sp, log)) return false;
+  if (m_lastReply.code == 500 || m_lastReply.code == 502) return false;
+
+  MemoryDataSource nothing;
+  nothing.initializeMemSource("", 0);
+  const int64_t now = currentUnixTime();
+  if (!upload(kProbe, nothing, {.binary = true, .keepsProgress = true}, sp, log)) return false;
+  constexpr int64_t kStep = 900, kMost = 14 * 3600;  // what time zones are made of
+  if (int64_t time = 0; getModified(kProbe, time, sp, log)) {
+    const int64_t ahead = time - now, steps = (ahead + (ahead < 0 ? -kStep / 2 : kStep / 2)) / kStep;
+    if (std::abs(ahead) <= kMost + kStep) m_habits.clockAhead = steps * kStep;
+  }
+  FtpListing listing;
+  DataBuffer text;
+  if (m_features.mlst && accepted(std::string("MLST ") + kProbe, sp, log)) {
+    // The second line, behind a blank.
+    std::string_view reply = m_lastReply.text;
+    reply.remove_prefix(std::min(reply.find('\n') + 1, reply.size()));
+    listing.parse(trimmedView(reply.substr(0, reply.find('\n'))), FtpListForm::Facts, listingCodePage(), now);
+  } else if (m_control && receiveText(std::string("LIST -a ") + kProbe, text, sp, log)) {
+    listing.parse(text.view(), FtpListForm::List, listingCodePage(), now);
+  }
+  for (const FtpEntry& entry : listing.entries) {
+    if (!entry.name.ends_with(kProbe)) continue;
+    m_habits.owner = entry.owner;
+    m_habits.group = entry.group;
+    m_habits.permissions = entry.permissions;
+  }
+  const std::string renamed = std::string(kProbe) + ".unfinished";
+  m_habits.renames = renameTo(kProbe, renamed, sp, log);
+  return m_control && accepted("DELE " + (m_habits.renames ? renamed : kProbe), sp, log);
+}
+
+bool _qxFtp2::renameTo(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log) {
+  return command(std::string("RNFR ").append(from), sp, log) && m_lastReply.asksForMore() &&
+         accepted(std::string("RNTO ").append(to), sp, log);
+}
+
+// Whether a new file can take the place of an old one without anybody being the worse for it.
+bool _qxFtp2::canStandIn(const FtpEntry& there) const {
+  return there.kind == FtpEntry::File && !m_habits.permissions.empty() && there.owner == m_habits.owner &&
+         there.group == m_habits.group && there.permissions == m_habits.permissions;
+}
+
+bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
+                           LogBase& log) {
+  FileStatus before, now;
+  if (!FileSys::status(localPath.getUtf8(), before)) return refuse("The local file is gone.", log);
+  const bool isStaged = habits(sp, log).renames && (!there || canStandIn(*there));
+  if (!m_control) return false;
+  const std::string sent = isStaged ? unfinishedPath(name) : std::string(name);
+  if (!uploadFile(localPath, sent, {.keepsProgress = true}, sp, log)) {
+    if (isStaged && m_control && !sp.m_aborted) accepted("DELE " + sent, sp, log);
+    return false;
+  }
+  // One that changed meanwhile, within the same second, is older there, and so goes again.
+  const bool changesUnseen =
+      FileSys::status(localPath.getUtf8(), now) && !now.isUnchanged(before) && now.modified == before.modified;
+  setModified(sent, before.modified - changesUnseen, sp, log);
+  if (!m_control || !isStaged) return bool(m_control);
+  if (renameTo(sent, name, sp, log)) return true;
+  // Some rename over no file.
+  if (there && m_control && accepted(std::string("DELE ").append(name), sp, log) && renameTo(sent, name, sp, log))
+    return true;
+  if (m_control) accepted("DELE " + sent, sp, log);
+  return refuse("The FTP server doesn't give the file its name.", log);
+}
+
+}  // namespace tolvane

@@ -1,0 +1,100 @@
+'use strict';
+// Ftp2: trees that are synchronised again and again, with servers and files that are no textbook cases.
+const test = require('node:test');
+const assert = require('node:assert');
+const fs = require('node:fs');
+const path = require('node:path');
+const { tolvane, scratch, must, lacks } = require('../../support');
+const { start } = require('./servers');
+
+const dir = scratch();
+const connect = (server, settings = {}) => {
+  const ftp = Object.assign(new tolvane.Ftp2(), server.login, { KeepSessionLog: true, ReadTimeout: 20 }, settings);
+  must(ftp, 'Connect');
+  return ftp;
+};
+const plant = (root, files, time = 1e9) => {
+  for (const [name, text] of Object.entries(files)) {
+    fs.mkdirSync(path.dirname(path.join(root, name)), { recursive: true });
+    fs.writeFileSync(path.join(root, name), text);
+    fs.utimesSync(path.join(root, name), time, time);
+  }
+  for (const entry of ['', ...fs.readdirSync(root, { recursive: true })]) fs.chmodSync(path.join(root, entry), 0o777);
+  return root;
+};
+const seen = (root) => Object.fromEntries(fs.readdirSync(root, { recursive: true }).sort().filter((name) => fs.statSync(path.join(root, name)).isFile())
+  .map((name) => [name, [fs.readFileSync(path.join(root, name), 'utf8').slice(0, 9), Math.floor(fs.statSync(path.join(root, name)).mtimeMs / 1000)]]));
+
+for (const [name, settings] of [['vsftpd', {}], ['vsftpd', { use_localtime: 'YES' }], ['proftpd', {}], ['pureftpd', {}]]) {
+  const zone = settings.use_localtime ? 'Asia/Tokyo' : '';
+  test(`${name} ${zone}: times stay, so nothing is moved twice, and the newer one wins`, { skip: lacks(name) }, async (t) => {
+    const before = process.env.TZ;
+    if (zone) process.env.TZ = zone; // of the server
+    const server = await start(name, t, settings);
+    if (zone) before === undefined ? delete process.env.TZ : process.env.TZ = before;
+    const now = Math.floor(Date.now() / 1000);
+    const local = plant(dir(`${name}${zone}`), { a: 'one', 'sub/b': 'two', '.hidden': 'h' }, now - 5000);
+    const ftp = connect(server, { AutoSyst: false });
+    must(ftp, 'SyncRemoteTree', local, 2);
+    assert.deepStrictEqual(seen(server.root), seen(local));
+    for (const method of ['SyncLocalTree', 'SyncRemoteTree']) {
+      must(ftp, method, local, 2);
+      assert.strictEqual(ftp.SyncedFiles, '', method);
+    }
+    plant(server.root, { a: 'newer there', '.hidden': 'newer there' }, now - 1000);
+    plant(local, { 'sub/b': 'newer here' }, now - 1000);
+    must(ftp, 'SyncLocalTree', local, 2);
+    must(ftp, 'SyncRemoteTree', local, 2);
+    assert.deepStrictEqual([seen(local).a[0], seen(server.root)], ['newer the', seen(local)]);
+    assert.deepStrictEqual(fs.readdirSync(server.root).filter((file) => file.includes('unfinished')), []);
+  });
+}
+
+test('what breaks off never has the name of the file', { skip: lacks('proftpd') }, async (t) => {
+  const server = await start('proftpd', t);
+  const local = plant(dir('broken'), { big: 'new'.repeat(3e6) });
+  const ftp = connect(server);
+  must(ftp, 'PutFileFromTextData', 'big', 'old', 'utf-8');
+  ftp.PercentDone = (percent) => percent > 20;
+  assert.strictEqual(ftp.SyncRemoteTree(local, 0), false);
+  assert.strictEqual(seen(server.root).big[0], 'old');
+  must(connect(server), 'SyncRemoteTree', local, 0);
+  assert.deepStrictEqual([fs.readdirSync(server.root), seen(server.root)], [['big'], seen(local)]);
+
+  fs.writeFileSync(`${local}/big`, 'old');
+  const other = connect(server, { HeartbeatMs: 1 });
+  let numLooks = 0;
+  other.AbortCheck = () => ++numLooks > 2;
+  assert.strictEqual(other.SyncLocalTree(local, 0), false);
+  assert.strictEqual(fs.readFileSync(`${local}/big`, 'utf8'), 'old');
+  must(connect(server), 'SyncLocalTree', local, 0);
+  assert.deepStrictEqual([fs.readdirSync(local), seen(local)], [['big'], seen(server.root)]);
+});
+
+test('a file is that file in any charset, and links to what is not there ask for nothing', { skip: lacks('proftpd') }, async (t) => {
+  const server = await start('proftpd', t);
+  const ftp = connect(server);
+  fs.writeFileSync(Buffer.concat([Buffer.from(`${server.root}/`), Buffer.from('\xe4.txt', 'latin1')]), 'old');
+  const local = plant(dir('charset'), { 'ä.txt': 'new' }, 1.9e9);
+  must(ftp, 'SyncRemoteTree', local, 2);
+  assert.deepStrictEqual(fs.readdirSync(server.root, 'latin1'), ['\xe4.txt']);
+
+  plant(`${server.root}/archive`, { a: 'a' });
+  fs.symlinkSync('/nowhere/disk', path.join(local, 'archive'));
+  assert.strictEqual(ftp.SyncDeleteRemote(local), false);
+  assert.match(ftp.LastErrorText, /notMoved: archive/);
+  assert.ok(fs.existsSync(`${server.root}/archive/a`));
+
+  // This server takes the byte FF for the beginning of an order.
+  const old = connect(server, { CommandCharset: 'windows-1251', AutoFeat: false });
+  for (const file of ['Пя.txt', 'Пяя.txt']) must(old, 'PutFileFromTextData', file, file, 'utf-8');
+  must(old, 'DeleteRemoteFile', 'Пяя.txt');
+  assert.strictEqual(must(old, 'GetRemoteFileTextData', 'Пя.txt'), 'Пя.txt');
+  must(old, 'Disconnect');
+  old.AutoFeat = true;
+  must(old, 'Connect');
+  assert.strictEqual(old.CommandCharset, 'utf-8');
+  old.AutoFeat = false;
+  must(old, 'Connect');
+  assert.strictEqual(old.CommandCharset, 'windows-1251');
+});
