@@ -15,7 +15,8 @@ const now = 1.6e9;
 
 // Below a folder: { name: 'content@time' }.
 function treeIn(folder) {
-  const files = fs.readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  // What is left of a call that broke off has another name, and is passed over.
+  const files = fs.readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile() && !entry.name.endsWith('.unfinished'));
   return Object.fromEntries(files.map((entry) => {
     const file = `${entry.parentPath ?? entry.path}/${entry.name}`;
     return [file.slice(folder.length + 1), `${shown(fs.readFileSync(file, 'latin1'))}@${Math.floor(fs.statSync(file).mtimeMs / 1000)}`];
@@ -26,13 +27,14 @@ const timeOf = (file) => Number(file.replace(/.*@/s, ''));
 const sizeOf = (file) => Number(/…(\d+)@/.exec(file)?.[1] ?? file.indexOf('@'));
 
 // What mirroring in a mode makes of the target.
+const all = 5; // what is missing, newer or of another size; for downloads it is 6
 function mirrored(from, to, mode) {
   const result = { ...to };
   for (const [name, file] of Object.entries(from)) {
     const old = to[name];
     const newer = old && timeOf(file) > timeOf(old);
     const other = old && sizeOf(file) !== sizeOf(old);
-    const wanted = { 0: true, 1: !old, 2: !old || newer, 3: newer, 5: !old || newer || other };
+    const wanted = { 0: true, 1: !old, 2: !old || newer, 3: newer, [all]: !old || newer || other };
     if (wanted[mode]) result[name] = file;
   }
   return Object.fromEntries(Object.entries(result).sort());
@@ -61,9 +63,9 @@ const remove = (side) => ({
 const mirror = (call, from, to) => ({
   weight: 3,
   make: (random) => {
-    const mode = random.pick([0, 1, 2, 2, 3, 5]);
+    const mode = random.pick([0, 1, 2, 2, 3, all]);
     return {
-      text: `c.${call}(${mode})`,
+      text: `c.${call}(${mode === all && call === 'down' ? 6 : mode})`,
       then(view, done) {
         view[to] = mirrored(view[from], view[to], mode);
         if (done !== true) view.fault ??= `${call} fails`;
