@@ -203,6 +203,7 @@ bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogB
     SocketParams patient;
     LogNull noLog;
     readFinalReply(3000, patient, noLog);
+    if (m_protection == 'P') closeQuietly();  // servers that want its TLS session again would refuse all transfers
     sp.m_aborted = true;
     return refuse("Aborted by application.", log);
   }

@@ -170,7 +170,8 @@ class _qxFtp2 {
   bool isDirectory(std::string_view path, bool& answer, SocketParams& sp, LogBase& log);
   // Of an entry of the current directory: also behind a link. The listing keeps the answer.
   bool leadsToDirectory(const FtpEntry& entry, SocketParams& sp, LogBase& log);
-  bool receiveText(std::string_view command, DataBuffer& out, SocketParams& sp, LogBase& log);
+  // A server may tell that it lists only a part. That is a failure for whoever doesn't ask.
+  bool receiveText(std::string_view command, DataBuffer& out, SocketParams& sp, LogBase& log, bool* isCut = nullptr);
   // Trees have the names that begin with a dot. For a deletion also the links that lead nowhere.
   enum class For : uint8_t { Reading, Tree, Deletion };
   bool fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log);

@@ -11,7 +11,9 @@
 
 namespace tolvane {
 
-constexpr char kProbe[] = ".tolvane.unfinished";
+constexpr std::string_view kProbe = ".tolvane.unfinished", kRenamed = ".tolvane.renamed.unfinished";
+
+static std::string line(std::string_view verb, std::string_view name) { return std::string(verb).append(name); }
 
 const _qxFtp2::Habits& _qxFtp2::habits(SocketParams& sp, LogBase& log) {
   if (m_habits.isKnown || !m_control) return m_habits;
@@ -24,10 +26,10 @@ const _qxFtp2::Habits& _qxFtp2::habits(SocketParams& sp, LogBase& log) {
 
 // Where files can be sent but neither renamed nor deleted, nothing is left behind, as far as the server says so.
 bool _qxFtp2::learnHabits(SocketParams& sp, LogBase& log) {
-  if (!command(std::string("RNFR ") + kProbe, sp, log)) return false;
+  if (!command(line("RNFR ", kProbe), sp, log)) return false;
   for (const char* refusal : {"denied", "permi", "allow", "anonymous", "can't rename"})
     if (m_lastReply.code != 350 && findNoCase(m_lastReply.text, refusal) != std::string::npos) return false;
-  if (m_lastReply.code == 350 && !command(std::string("RNTO ") + kProbe, sp, log)) return false;
+  if (m_lastReply.code == 350 && !command(line("RNTO ", kProbe), sp, log)) return false;
   if (m_lastReply.code == 500 || m_lastReply.code == 502) return false;
 
   MemoryDataSource nothing;
@@ -41,12 +43,12 @@ bool _qxFtp2::learnHabits(SocketParams& sp, LogBase& log) {
   }
   FtpListing listing;
   DataBuffer text;
-  if (m_features.mlst && accepted(std::string("MLST ") + kProbe, sp, log)) {
+  if (m_features.mlst && accepted(line("MLST ", kProbe), sp, log)) {
     // The second line, behind a blank.
     std::string_view reply = m_lastReply.text;
     reply.remove_prefix(std::min(reply.find('\n') + 1, reply.size()));
     listing.parse(trimmedView(reply.substr(0, reply.find('\n'))), FtpListForm::Facts, listingCodePage(), now);
-  } else if (m_control && receiveText(std::string("LIST -a ") + kProbe, text, sp, log)) {
+  } else if (m_control && receiveText(line("LIST -a ", kProbe), text, sp, log)) {
     listing.parse(text.view(), FtpListForm::List, listingCodePage(), now);
   }
   for (const FtpEntry& entry : listing.entries) {
@@ -55,14 +57,12 @@ bool _qxFtp2::learnHabits(SocketParams& sp, LogBase& log) {
     m_habits.group = entry.group;
     m_habits.permissions = entry.permissions;
   }
-  const std::string renamed = std::string(kProbe) + ".unfinished";
-  m_habits.renames = renameTo(kProbe, renamed, sp, log);
-  return m_control && accepted("DELE " + (m_habits.renames ? renamed : kProbe), sp, log);
+  m_habits.renames = renameTo(kProbe, kRenamed, sp, log);
+  return m_control && accepted(line("DELE ", m_habits.renames ? kRenamed : kProbe), sp, log);
 }
 
 bool _qxFtp2::renameTo(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log) {
-  return command(std::string("RNFR ").append(from), sp, log) && m_lastReply.asksForMore() &&
-         accepted(std::string("RNTO ").append(to), sp, log);
+  return command(line("RNFR ", from), sp, log) && m_lastReply.asksForMore() && accepted(line("RNTO ", to), sp, log);
 }
 
 // Whether a new file can take the place of an old one without anybody being the worse for it.
@@ -79,7 +79,7 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
   if (!m_control) return false;
   const std::string sent = isStaged ? unfinishedPath(name) : std::string(name);
   if (!uploadFile(localPath, sent, {.keepsProgress = true}, sp, log)) {
-    if (isStaged && m_control && !sp.m_aborted) accepted("DELE " + sent, sp, log);
+    if (isStaged && m_control && !sp.m_aborted) accepted(line("DELE ", sent), sp, log);
     return false;
   }
   // One that changed meanwhile, within the same second, is older there, and so goes again.
@@ -89,9 +89,8 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
   if (!m_control || !isStaged) return bool(m_control);
   if (renameTo(sent, name, sp, log)) return true;
   // Some rename over no file.
-  if (there && m_control && accepted(std::string("DELE ").append(name), sp, log) && renameTo(sent, name, sp, log))
-    return true;
-  if (m_control) accepted("DELE " + sent, sp, log);
+  if (there && m_control && accepted(line("DELE ", name), sp, log) && renameTo(sent, name, sp, log)) return true;
+  if (m_control) accepted(line("DELE ", sent), sp, log);
   return refuse("The FTP server doesn't give the file its name.", log);
 }
 

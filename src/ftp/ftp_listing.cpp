@@ -50,9 +50,13 @@ uint32_t _qxFtp2::listingCodePage() const {
 
 // A connection that breaks looks like the end of the listing, unless it breaks within a line, or without the end of the
 // TLS session. But there are servers that always end so: the second answer counts, unless this one can do better.
-bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log) {
+bool _qxFtp2::receiveText(std::string_view line, DataBuffer& out, SocketParams& sp, LogBase& log, bool* isCut) {
   bool endsOddly = false;
   if (!receiveTextOnce(line, out, endsOddly, sp, log)) return false;
+  const bool saysSo = findNoCase(m_lastReply.text, "truncated") != std::string::npos;
+  if (isCut) *isCut = saysSo;
+  if (saysSo && !isCut)
+    return refuse("The FTP server lists only a part of the directory.", "reply", m_lastReply.text.c_str(), log);
   if (!endsOddly || m_endsListingsOddly) return true;
   log.LogInfo("The listing seems to be cut off. Asking for it again...");
   out.clear();
@@ -72,8 +76,6 @@ bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& ends
     return false;
   }
   if (!endTransfer(transfer, begun && receiveAll(transfer, sink, sp, log), sp, log)) return false;
-  if (findNoCase(m_lastReply.text, "truncated") != std::string::npos)
-    return refuse("The FTP server lists only a part of the directory.", "reply", m_lastReply.text.c_str(), log);
   const std::string_view text = out.view();
   endsOddly = transfer.endsOddly || (!text.empty() && !text.ends_with('\n'));
   return uint64_t(std::count(text.begin(), text.end(), '\n')) <= kMostEntries ||
@@ -81,6 +83,7 @@ bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& ends
 }
 
 bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log) {
+  bool* const isCut = purpose == For::Reading ? nullptr : &out.isCut;
   DataBuffer text;
   FtpListForm form = FtpListForm::List;
   const bool names = m_preferNlst && purpose == For::Reading;
@@ -91,7 +94,7 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
   }
   const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
   if (m_allowMlsd && m_features.mlst && !names && !(isUnix && purpose == For::Deletion)) {
-    if (receiveText("MLSD", text, sp, log)) {
+    if (receiveText("MLSD", text, sp, log, isCut)) {
       form = FtpListForm::Facts;
     } else if (m_control && m_lastReply.code >= 500 && m_lastReply.code <= 504) {
       m_features.mlst = false;
@@ -101,7 +104,7 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
   }
   if (form == FtpListForm::List) {
     if (names) form = FtpListForm::Names;
-    if (!receiveText(names ? "NLST" : isUnix && purpose != For::Reading ? "LIST -a" : "LIST", text, sp, log))
+    if (!receiveText(names ? "NLST" : isUnix && purpose != For::Reading ? "LIST -a" : "LIST", text, sp, log, isCut))
       return false;
   }
   out.parse(text.view(), form, listingCodePage(), currentUnixTime());

@@ -195,7 +195,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
   const bool resumes = std::exchange(m_restartNext, false) && !how.isOneOfMany && m_wantedType == 'I';
   FileStatus part;
   const std::string unfinished = unfinishedPath(nativePath(localPath.getUtf8()));
-  bool continues = resumes && FileSys::status(unfinished.c_str(), part) && part.size > 0;
+  bool continues = resumes && FileSys::status(unfinished.c_str(), part);
   // Else the file itself may be a part, from whomever.
   bool appends = resumes && !continues && FileSys::status(localPath.getUtf8(), part) && part.size > 0;
   if (continues || appends) {
@@ -228,7 +228,11 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
     if (how.time != FtpEntry::kNoTime) file.setFileTime(how.time, log);
     return file.commit(log);
   }
-  if (!how.isOneOfMany && m_bytesReceived != 0) file.keepUnfinished();
+  // Also when nothing has come: else a later call would take an older copy for the part that is there.
+  const bool isRefused = m_control && m_lastReply.code >= 500;
+  if (!how.isOneOfMany && !appends && !isRefused &&
+      (m_bytesReceived != 0 || FileSys::status(localPath.getUtf8(), part)))
+    file.keepUnfinished();
   return false;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "core/lists/text_map.h"
 #include "core/log/refuse.h"
@@ -62,7 +63,15 @@ bool FtpTree::walk(_qxFtp2::For purpose, Visit visit) {
     if (aborted()) return false;
     const bool isListed = enter(dir) && m_ftp.fetchEntries(listing, purpose, m_sp, m_log);
     if (!isListed && !leaveOut(dir.path)) return false;
+    const size_t numMoved = m_numDeleted;
     if (isListed && !visit(dir, listing)) return false;
+    if (!listing.isCut) continue;
+    if (numMoved != m_numDeleted) {  // the rest comes now
+      if (!m_pending.add(dir, m_log)) return false;
+    } else {
+      m_log.LogError("The FTP server lists only a part of the directory.");
+      if (!leaveOut(dir.path)) return false;
+    }
   }
   return true;
 }
@@ -328,9 +337,10 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
         }
         const std::string path = dir.path + entry.name;
         if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("syncDeleteRemoteFile", path.c_str());
-        if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log))
+        if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+          ++m_numDeleted;
           m_moved.append(path).append("\r\n");
-        else if (!leaveOut(path))
+        } else if (!leaveOut(path))
           return false;
       }
       return true;
@@ -341,14 +351,17 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
 bool FtpTree::deleteAll() {
   return fromStart([&] {
     PendingDirs emptied;
+    std::set<std::string> found;
     const bool ok = walk(_qxFtp2::For::Deletion, [&](const Dir& dir, FtpListing& listing) {
       for (const FtpEntry& entry : listing.entries) {
         if (!isUsable(entry, entry.isSafeInCommands())) continue;
         if (aborted()) return false;
         if (entry.kind == FtpEntry::Directory) {
+          if (!found.insert(dir.path + entry.name).second) continue;  // listed once more
           if (!enterLater(dir, entry) || !emptied.add(below(dir, entry), m_log)) return false;
-        } else if (!m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log) &&
-                   !leaveOut(dir.path + entry.name)) {
+        } else if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+          ++m_numDeleted;
+        } else if (!leaveOut(dir.path + entry.name)) {
           // Where the listing doesn't tell, it may be a directory or a link to one. Never enter that.
           return false;
         }

@@ -60,6 +60,7 @@ class FtpTree {
   LogBase& m_log;
   std::string m_start;
   PendingDirs m_pending;
+  size_t m_numDeleted = 0;       // on the server
   bool m_leftSomething = false;  // an entry that can't be used: the call goes on, and fails
 };
 

@@ -44,6 +44,12 @@ TEST(FtpListing, everyFormat) {
        "c. 26 08:36 b\n-rw-r--r--   1 joe   users   6 12月 26  2020 c",
        "file 6 20261226083600 joe/users -rw-r--r-- a|file 6 20261226083600 joe/users -rw-r--r-- b|"
        "file 6 20201226000000 joe/users -rw-r--r-- c"},
+      {"-rw-r--r--   1 joe   users   6  3月 2日 15:13 a\n-rw-r--r--   1 joe   users   6  3月 2日 2020年 b\n"
+       "-rw-r--r--   1 joe   users   6 2019年 3月 2日 c",
+       "file 6 20260302151300 joe/users -rw-r--r-- a|file 6 20200302000000 joe/users -rw-r--r-- b|"
+       "file 6 20190302000000 joe/users -rw-r--r-- c"},
+      {"-rw-r--r--   1 joe   all who work in the large house at sea   6 Dec 26 08:36 a",
+       "file 6 20261226083600 joe/all who work in the large house at sea -rw-r--r-- a"},
       {"crw-rw-rw-   1 root  root  1,  3 Dec 26 08:36 null", "special 3 20261226083600 root/root crw-rw-rw- null"},
       {"drwxr-xr-x 2 a b 1 Dec 26 08:36 .\ndrwxr-xr-x 2 a b 1 Dec 26 08:36 ..", ""},
       // DOS
@@ -65,7 +71,13 @@ TEST(FtpListing, everyFormat) {
       // OS/400
       {"JOE   5263360 06/11/97 12:27:39 *FILE   A", "file 5263360 19970611122739 JOE/  A"},
       {"JOE   36864 06/11/97 12:27:39 *DIR   sub/", "dir -1 19970611122739 JOE/  sub"},
+      {"JOE   5263360 29.06.13 12:27:39 *FILE   A", "file 5263360 20130629122739 JOE/  A"},
       // MVS
+      {"Volume Unit    Referred Ext Used Recfm Lrecl BlkSz Dsorg Dsname\r\nMigrated                     PAY.DATA",
+       "file -1 - /  PAY.DATA"},
+      {" Name     VV.MM   Created       Changed      Size  Init   Mod   Id\r\n"
+       "ALPHA     01.03 2020/01/02 2020/01/05 12:34   100   100     0 JOE\r\nBETA",
+       "file -1 20200105123400 JOE/  ALPHA|file -1 - /  BETA"},
       {"Volume Unit    Referred Ext Used Recfm Lrecl BlkSz Dsorg Dsname\r\nAPCSPL 3380D 07/16/97 1 1 FB 80 8800 PS "
        "ETC.RPC\r\n"
        "APCSPL 3380D 1997/07/16 1 1 FB 80 8800 PO SRC",

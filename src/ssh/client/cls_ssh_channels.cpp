@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
 #include "crypto/keys/ssh_wire.h"
+#include "net/files/remote_name.h"
 #include "ssh/client/cls_ssh.h"
 #include "ssh/client/terminal_text.h"
 
@@ -104,7 +105,8 @@ bool ClsSsh::sendRequest(int32_t number, const char* name, const DataBuffer& pay
 
 bool ClsSsh::getExecPayload(const XString& command, DataBuffer& payload, LogBase& log) {
   DataBuffer bytes;
-  return convertStringToCharsetName(m_reqExecCharset, command, bytes, log) && sshPutString(bytes.view(), payload);
+  return encodeRemoteName(command.view(), uint32_t(XString::codePageOfCharsetX(m_reqExecCharset)), bytes, log) &&
+         sshPutString(bytes.view(), payload);
 }
 
 bool ClsSsh::sendReqExec(int32_t channel, const XString& command, SocketParams& sp, LogBase& log) {

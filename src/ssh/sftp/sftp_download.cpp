@@ -209,13 +209,6 @@ bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& l
   return (modified == 0 && accessed == 0) || file.setFileTimes(accessed, modified ? modified : accessed, log);
 }
 
-// What a download left behind belongs to the file that is there now, and not to an older one.
-static bool isPartOf(const SFtpFileAttr& attr, const XString& localPath) {
-  FileStatus part;
-  return FileSys::status(unfinishedPath(localPath.view()).c_str(), part) && part.kind == FileKind::File &&
-         part.size > 0 && part.size <= attr.size && part.modified == attr.modifyTime.seconds;
-}
-
 bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& attr, const XString& localPath,
                              SocketParams& sp, LogBase& log) {
   const bool tells = how != As::InTree;
@@ -223,9 +216,12 @@ bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& att
   StagedFile file;
   uint32_t error = 0;
   FileStatus existing;
-  const bool continues = how == As::Resumed && isPartOf(attr, localPath);
-  // Else the file itself may be a part, from whomever.
-  const bool appends = how == As::Resumed && !continues && FileSys::status(localPath.getUtf8(), existing);
+  FileStatus part;
+  const bool hasPart = how == As::Resumed && FileSys::status(unfinishedPath(localPath.view()).c_str(), part);
+  // It may be that of an older file.
+  const bool continues = hasPart && part.size <= attr.size && part.modified == attr.modifyTime.seconds;
+  // Without one the file itself may be a part, from whomever.
+  const bool appends = how == As::Resumed && !hasPart && FileSys::status(localPath.getUtf8(), existing);
   if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
                 : file.beginArriving(localPath, {.mode = attr.modeOfNewFile(), .continues = continues}, log)))
     return refuse("Failed to create output file on local filesystem.", log);
@@ -249,7 +245,10 @@ bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& att
   const bool isWhole = downloadToOutput(handle, range, file, received, sp, log) && isComplete(range, received, log);
   if (how == As::InTree || settings.preserveDate) setTimes(attr, file, log);
   if (isWhole) return file.commit(log);
-  if (tells && !appends && received.numBytes + range.offset > 0) {
+  // Also when nothing has come: else a later call would take an older copy for the part that is there.
+  const bool isRefused = isReady() && !sp.hasAnyError();
+  if (tells && !appends && !isRefused &&
+      (received.numBytes + range.offset > 0 || FileSys::status(localPath.getUtf8(), existing))) {
     file.setFileTime(attr.modifyTime.seconds, log);
     file.keepUnfinished();
   }

@@ -98,3 +98,43 @@ test('a file is that file in any charset, and links to what is not there ask for
   must(old, 'Connect');
   assert.strictEqual(old.CommandCharset, 'windows-1251');
 });
+
+test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t) => {
+  const server = await start('proftpd', t);
+  const ftp = connect(server);
+  const [today, past] = ['today'.repeat(1000), Date.now() / 1000 - 1e5];
+  const local = plant(dir('continued'), { report: today, copy: 'yesterday' });
+  plant(server.root, { report: 'yesterday', long: 'x'.repeat(3e7) }, past);
+  fs.utimesSync(`${local}/report`, new Date(), new Date());
+  must(ftp, 'LargeFileUpload', `${local}/report`, 'report', 1000);
+  assert.strictEqual(fs.readFileSync(`${server.root}/report`, 'utf8'), today);
+
+  // An older copy is no part of the file whose download broke off.
+  let numLooks = 0;
+  Object.assign(ftp, { HeartbeatMs: 1, AbortCheck: () => ++numLooks > 2 });
+  assert.strictEqual(ftp.GetFile('long', `${local}/copy`), false);
+  assert.strictEqual(fs.readFileSync(`${local}/copy`, 'utf8'), 'yesterday');
+  ftp.AbortCheck = () => {};
+  if (!ftp.IsConnected) must(ftp, 'Connect');
+  ftp.RestartNext = true;
+  must(ftp, 'GetFile', 'long', `${local}/copy`);
+  assert.strictEqual(fs.readFileSync(`${local}/copy`, 'utf8'), 'x'.repeat(3e7));
+  assert.deepStrictEqual(fs.readdirSync(local).sort(), ['copy', 'report']);
+});
+
+test('a folder that the server lists only in part is emptied all the same', { skip: lacks('pureftpd') }, async (t) => {
+  const server = await start('pureftpd', t, { '-L': '10:3' });
+  plant(server.root, Object.fromEntries(Array.from({ length: 35 }, (_, i) => [`f${i}`, 'x'])));
+  const ftp = connect(server);
+  assert.deepStrictEqual([ftp.GetDirCount(), ftp.DownloadTree(dir('part'))], [-1, false]);
+  must(ftp, 'DeleteTree');
+  assert.deepStrictEqual(fs.readdirSync(server.root), []);
+});
+
+test('after a port for TLS the next server may speak in the clear', { skip: lacks('vsftpd') }, async (t) => {
+  const server = await start('vsftpd', t);
+  const ftp = Object.assign(new tolvane.Ftp2(), { Hostname: '127.0.0.1', Port: 990 });
+  assert.deepStrictEqual([ftp.Connect(), ftp.Ssl], [false, true]);
+  must(Object.assign(ftp, server.login), 'Connect');
+  assert.strictEqual(ftp.Ssl, false);
+});
