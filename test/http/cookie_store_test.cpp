@@ -13,12 +13,12 @@ namespace {
 
 LogNull quiet;
 
-void receive(CookieMgr& store, const char* host, const std::string& fields) {
+void receive(CookieMgr& store, const char* host, const std::string& fields, bool tls = true) {
   HttpResponseHeader header;
   _qxCookieJar cookies;
   ASSERT_TRUE(header.parseHeader("HTTP/1.1 200 OK\n" + fields + "\n\n", quiet));
   header.getCookies(cookies, host, quiet);
-  EXPECT_TRUE(store.saveCookies(host, cookies, nullptr, quiet));
+  EXPECT_TRUE(store.saveCookies(host, tls, cookies, nullptr, quiet));
 }
 
 std::string sentTo(const CookieMgr& store, const char* host, bool tls = false, const char* path = "/") {
@@ -39,8 +39,10 @@ TEST(CookieStore, OneDocumentForEachBaseDomain) {
   receive(store, "b.test", "Set-Cookie: other=5\nSet-Cookie: steal=6; Domain=a.test");
   EXPECT_EQ(memory.getCount(), 2u);
   EXPECT_TRUE(memory.contains("a_test.xml"));
-  EXPECT_EQ(sentTo(store, "shop.a.test"), "s=1; all=2; top=4");
-  EXPECT_EQ(sentTo(store, "SHOP.A.TEST:443", true), "s=1; all=2; t=3; top=4");
+  EXPECT_EQ(sentTo(store, "shop.a.test"), "s=1; all=2");
+  EXPECT_EQ(sentTo(store, "SHOP.A.TEST:443", true), "s=1; all=2; t=3");
+  ASSERT_TRUE(store.saveXml("old.test", "<c><c key='old.test,/,a'><a>1</a></c></c>", quiet));
+  EXPECT_EQ(sentTo(store, "www.old.test"), "a=1");  // files of earlier versions tell no host from its domain
   EXPECT_EQ(sentTo(store, "a.test"), "all=2; top=4");
   EXPECT_EQ(sentTo(store, "b.test"), "other=5");
   EXPECT_EQ(sentTo(store, ""), "");
@@ -66,6 +68,25 @@ TEST(CookieStore, NewValuesAndDeletions) {
   EXPECT_TRUE(xml.replaceBetween("expire=\"", "\"", "Thu, 01 Jan 2015 00:00:00 GMT", false));
   EXPECT_TRUE(store.saveXml("h.test", xml.view(), quiet));
   EXPECT_EQ(sentTo(store, "h.test", false, "/x"), "c=3");
+}
+
+TEST(CookieStore, WhatIsForTlsStays) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  receive(store, "h.test", "Set-Cookie: sid=1; Secure=true; Path=/app");
+  receive(store, "h.test", "Set-Cookie: sid=evil; Path=/app\nSet-Cookie: sid=evil; Path=/app/x\nSet-Cookie: b=2", false);
+  receive(store, "h.test", "Set-Cookie: sid=; Max-Age=0; Path=/app", false);
+  EXPECT_EQ(sentTo(store, "h.test", true, "/app/x"), "sid=1; b=2");
+  EXPECT_EQ(sentTo(store, "h.test", false, "/app/x"), "b=2");
+}
+
+TEST(CookieStore, ValuesGoBackAsTheyCame) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  receive(store, "a.test", "Set-Cookie: a=gr\xFCn");
+  receive(store, "b.test", "Set-Cookie: a=gr\xC3\xBCn");
+  EXPECT_EQ(sentTo(store, "a.test"), "a=gr\xFCn");
+  EXPECT_EQ(sentTo(store, "b.test"), "a=gr\xC3\xBCn");
 }
 
 TEST(CookieStore, OfOneNameTheInnermostPathCounts) {

@@ -25,7 +25,7 @@ TEST(Cookie, Fields) {
   } cases[] = {
       {"sid=31; Expires=Wed, 21 Oct 2065 07:28:00 GMT; Secure; HttpOnly",
        "sid=31 - - Wed, 21 Oct 2065 07:28:00 GMT secure httponly"},
-      {"sid=1; SameSite=Lax; Partitioned", "sid=1 - - -"},
+      {"sid=1; SameSite=Lax; Partitioned; Secure=true", "sid=1 - - - secure"},
       {"Path=x; path=\"/a\"; Domain=.WWW.Shop.Test:80", "Path=x .shop.test /a -"},
       {"a=\"b;c\"; Path=/", "a=\"b;c\" - / -"},
       {"a=\"b; Path=/", "a=\"b - / -"},
@@ -97,10 +97,12 @@ TEST(Cookie, WhoMaySetAndWhoGetsIt) {
   }
   _qxCookie cookie;
   cookie.setDomain("h");
-  for (const char* path : {"", "/", "/app"}) {
+  for (const char* path : {"", "/", "app", "/app", "/app/"}) {
     cookie.m_path = path;
-    EXPECT_TRUE(cookie.matchesHostAndPath("h", "/apple")) << path;
-    EXPECT_EQ(cookie.matchesHostAndPath("h", "/App"), *path == 0 || path[1] == 0) << path;
+    const bool isForSite = path[0] != '/' || path[1] == 0;
+    EXPECT_TRUE(cookie.matchesHostAndPath("h", "/app/x")) << path;
+    EXPECT_EQ(cookie.matchesHostAndPath("h", "/app"), isForSite || path[4] == 0) << path;
+    for (const char* other : {"/apple", "/App/x"}) EXPECT_EQ(cookie.matchesHostAndPath("h", other), isForSite) << path;
   }
 }
 

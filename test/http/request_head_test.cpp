@@ -146,7 +146,7 @@ TEST(RequestHead, StoredCookiesAndTheScriptsOwn) {
   cookie->loadFromField("a=1; Path=/p", 0, quiet);
   cookie->setDomain("h.test");
   jar.appendCookie(std::move(cookie));
-  CookieMgr("memory", &s.options.m_memoryCookies).saveCookies("h.test", jar, nullptr, quiet);
+  CookieMgr("memory", &s.options.m_memoryCookies).saveCookies("h.test", true, jar, nullptr, quiet);
   s.request.setPath("/p");
   EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: a=1|");
   s.request.addHeader("Cookie", "own=2", false, quiet);

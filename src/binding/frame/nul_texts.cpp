@@ -24,7 +24,7 @@ static constexpr Data kData[] = {
     {"Ftp2", "AppendFileFromTextData:2 PutFileFromTextData:2"},
     {"Gzip", "CompressString CompressStringENC CompressStringToFile DeflateStringENC"},
     {"Http", "PText:3 PutText:2 S3_UploadString UrlEncode"},
-    {"HttpRequest", "AddStringForUpload:3 AddStringForUpload2:3 LoadBodyFromString"},
+    {"HttpRequest", "AddParam:2 AddStringForUpload:3 AddStringForUpload2:3 LoadBodyFromString"},
     {"JsonArray", "AddStringAt:2 SetStringAt:2"},
     {"JsonObject", "AddStringAt:3 AppendString:2 SetStringAt:2 SetStringOf:2 UpdateString:2"},
     {"Jwe", "Encrypt"},

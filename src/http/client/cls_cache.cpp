@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/hash/hash_registry.h"
 #include "io/dir_walk.h"
 #include "io/whole_file.h"
@@ -319,6 +320,20 @@ bool ClsCache::DeleteFromCache(const XString& key) {
                     refuse("Failed to delete file", frame.log));
 }
 
+void ClsCache::dropItem(string_view key) {
+  CritSecExitor lock(this);
+  LogNull quiet;
+  std::string path;
+  if (pathOf(key, path, quiet) && FileSys::fileExistsUtf8(path.c_str())) FileSys::deleteFileUtf8(path.c_str(), &quiet);
+}
+
+// As pathOf makes them. Somebody may keep files of his own beside them.
+static bool isNameOfItem(string_view name) {
+  constexpr size_t kDigits = 32;
+  return name.size() == kDigits + 4 && name.ends_with(".dat") &&
+         std::ranges::all_of(name.substr(0, kDigits), [](char c) { return hexDigitValue(c) >= 0; });
+}
+
 // Looks at the files where items lie now, and at no others.
 template <class Delete>
 int32_t ClsCache::deleteItems(Delete shouldGo, LogBase& log) {
@@ -333,7 +348,7 @@ int32_t ClsCache::deleteItems(Delete shouldGo, LogBase& log) {
         const std::string path = walk.fullPath(*entry);
         if (entry->isDirectory()) {
           if (level < m_level) below.push_back(path);
-        } else if (level == m_level && shouldGo(path, entry->status) && FileSys::deleteFileUtf8(path.c_str(), &log)) {
+        } else if (level == m_level && isNameOfItem(entry->name) && shouldGo(path, entry->status) && FileSys::deleteFileUtf8(path.c_str(), &log)) {
           ++count;
         }
       }

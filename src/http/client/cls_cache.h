@@ -93,6 +93,7 @@ class ClsCache : public ClsBase {
   bool saveItem(std::string_view key, const TolvaneSysTime* expires, std::string_view etag, std::string_view bytes,
                 LogBase& log);
   bool updateExpiry(std::string_view key, const TolvaneSysTime& expires, LogBase& log);
+  void dropItem(std::string_view key);
   void clearRoots();
 
  private:

@@ -274,6 +274,10 @@ ClsHttpResponse* ClsHttp::PostXml(const XString& url, const XString& xml, const 
   frame.log.LogDataX("charset", charset);
   _qxHttpRequest request;
   request.m_contentType = "text/xml";
+  StringBuffer declared;
+  DataBuffer::getXmlEncoding(xml.getUtf8(), declared);
+  if (!declared.isEmpty() && !charset.isEmpty() && !sameNoCase(declared.view(), charset.view()))
+    request.m_contentType += "; charset=" + std::string(charset.view());  // which goes before the document's own word
   DataBuffer body;
   if (!xml.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
     refuse("The text cannot be written in this charset.", frame.log);
@@ -294,6 +298,7 @@ ClsHttpResponse* ClsHttp::postUrlEncodedUtf8(const XString& url, _qxHttpRequest&
   UrlObject parts;
   if (!loadUrl(url, parts, log)) return nullptr;
   request.setFromUrl(parts.m_url.view(), false);
+  request.m_data.clearBody();  // the parameters are the body
   request.setVerb("POST");
   request.m_contentType = "application/x-www-form-urlencoded";
   return sendAndCreateResponse(parts, request, sp, log);

@@ -59,6 +59,8 @@ bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, Dat
 
 // ---- text ----
 
+constexpr int32_t kNoCharsets = 100;  // below are names such as "base64"
+
 static bool isTextType(string_view type) {
   if (beginsNoCase(type, "text/")) return true;
   const string_view alone = trimmedView(type.substr(0, type.find(';')));
@@ -90,7 +92,7 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
         charset.setString("utf-8");
     } else if (isJson) {
       charset.setString("utf-8");
-    } else if (!body.is7bit()) {
+    } else if (!body.is7bit() || body.containsChar('\x1B')) {  // ISO-2022-JP needs but seven bits
       if (isHtml) {
         _qxHtmlHelp::getCharset(body.view(), charset);
         log.LogDataSb("htmlCharset", charset);
@@ -100,6 +102,10 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
         log.LogError("Failed to convert XML response body to utf-8");
       }
     }
+    // A name that nobody knows, or that has no such letters, tells nothing.
+    if (const int32_t named = codePageFromName(charset.getString());
+        !body.is7bit() && (named < kNoCharsets || named == int32_t(CodePage::ascii)))
+      charset.clear();
     if (body.beginsWith("\xEF\xBB\xBF", 3)) {
       log.LogInfo("Response begins with utf-8 preamble.");
       charset.setString("utf-8");
@@ -112,7 +118,6 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
       charset.setString(isUtf8 ? "utf-8" : "windows-1252");
     }
     const int32_t codePage = codePageFromName(charset.getString());
-    constexpr int32_t kNoCharsets = 100;  // but names such as "base64"
     if (codePage >= kNoCharsets && codePage != int32_t(CodePage::utf8) && codePage != int32_t(CodePage::ascii)) {
       log.LogInfo("Converting to utf-8 charset.");
       log.LogDataLong("fromCodePage", codePage);

@@ -6,6 +6,7 @@
 #include "core/bytes/byte_order.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "crypto/hash/hash_registry.h"
 #include "http/client/cls_cache.h"
 #include "http/client/http_control.h"
 #include "http/message/response_header.h"
@@ -91,26 +92,84 @@ void computeCacheExpiration(const CacheControl& rules, const HttpResponseHeader&
   in(std::max<int64_t>(int64_t{rules.m_defaultFreshPeriod} * 60, 600));
 }
 
+// Answers may differ by fields of the request, which they name in Vary. Their values stand for the answer in a line of
+// its own behind its header; "*": no other request gets it.
+constexpr string_view kVariedBy = "X-Varied-By: ";
+
+std::string variedBy(const HttpResponseHeader& header, const HttpControl& options) {
+  StringBuffer vary;
+  std::string values;
+  header.getFieldValue("Vary", vary);
+  for (string_view rest = vary.view(); !rest.empty();) {
+    const size_t comma = std::min(rest.find(','), rest.size());
+    const string_view name = trimmedView(rest.substr(0, comma));
+    rest.remove_prefix(std::min(comma + 1, rest.size()));
+    if (name == "*") return "*";
+    // How it is packed is no matter, and who logs in gets nothing from the cache.
+    if (!name.empty() && !sameNoCase(name, "Accept-Encoding") && !sameNoCase(name, "Cookie"))
+      values.append(options.m_defaultHeaders.valueOf(name)).append("\n");
+  }
+  if (values.empty()) return values;
+  uint8_t digest[16];
+  StringBuffer text;
+  hashBytes(values.data(), values.size(), kHashMd5, digest);
+  DataBuffer::hexEncodeToSb(digest, sizeof digest, false, text);
+  return std::string(text.view());
+}
+
+// Takes the line out of a header.
+std::string takeVariedBy(StringBuffer& header) {
+  std::string text(header.view());
+  const size_t at = text.rfind(kVariedBy);
+  if (at == text.npos) return {};
+  const std::string value(trimmedView(string_view(text).substr(at + kVariedBy.size())));
+  header.setString(string_view(text).substr(0, at));
+  return value;
+}
+
 }  // namespace
+
+std::string cacheKey(string_view url, const HttpControl& options) {
+  static constexpr string_view kOfBrowsers[] = {
+      "Accept",  "Accept-Charset", "Accept-Encoding", "Accept-Language", "Cache-Control", "Connection",
+      "Content-Type", "DNT", "Host", "Pragma", "Referer", "Upgrade-Insecure-Requests", "User-Agent"};
+  std::string key(url);
+  const MimeHeader& fields = options.m_defaultHeaders;
+  for (int i = 0; i < fields.getNumFields(); ++i) {
+    const MimeField& field = *fields.fieldAt(i);
+    if (std::ranges::any_of(kOfBrowsers, [&](string_view name) { return field.nameEquals(name); })) continue;
+    key.append("\n").append(field.name().view()).append(": ").append(field.value().view());
+  }
+  return key;
+}
+
+void dropFromCache(string_view url, HttpControl& options) {
+  if (options.m_cache->get_NumRoots() > 0) options.m_cache->dropItem(cacheKey(url, options));
+}
 
 bool checkHttpCache(string_view url, HttpControl& options, CachedResponse& out, LogBase& log) {
   if (options.m_cache->get_NumRoots() == 0) return false;
   const LogContextExitor context(log, "checkHttpCache");
   ClsCache::Item item;
-  if (!options.m_cache->fetchItem(url, item, log) || item.bytes.getSize() < kSmallestItem) return false;
+  if (!options.m_cache->fetchItem(cacheKey(url, options), item, log) || item.bytes.getSize() < kSmallestItem) return false;
   const uint32_t offset = readUint32(true, item.bytes.getData());
   if (offset < kOffsetSize || offset > item.bytes.getSize()) {
     log.LogDataUint32("cacheEntryOffset", offset);
     return refuse("Bad offset in cache file", "cacheEntrySize", item.bytes.getSize(), log);
   }
   out.header.setString(item.bytes.view().substr(kOffsetSize, offset - kOffsetSize));
+  const std::string variant = takeVariedBy(out.header);
+  HttpResponseHeader header;
+  if (!header.setFromHeaderFields(out.header.view(), log)) return false;
+  if (variedBy(header, options) != variant) {
+    log.LogInfo("What is in the cache was for another kind of request.");
+    return false;
+  }
   out.isExpired = item.isExpired();
   if (out.isExpired) {
     log.LogInfo("cache entry expired.");
-    HttpResponseHeader header;
     out.etag = item.etag;
-    out.hasDate = header.setFromHeaderFields(out.header.view(), log) &&
-                  (getDate(header, "Last-Modified", out.date, log) || getDate(header, "Date", out.date, log));
+    out.hasDate = (getDate(header, "Last-Modified", out.date, log) || getDate(header, "Date", out.date, log));
   }
   item.bytes.removeHead(offset);
   log.LogInfo("cache hit.");
@@ -126,18 +185,21 @@ void updateCache(string_view url, HttpControl& options, const HttpResponseHeader
     return;
   }
   if (!options.m_cacheControl.m_ignoreNoCache && !mayBeKept(header, log)) return;
+  const std::string variant = variedBy(header, options);
+  if (variant == "*") return;
   TolvaneSysTime expires;
   computeCacheExpiration(options.m_cacheControl, header, expires, log);
   expires.logTime(log, "NewExpireTime");
   StringBuffer etag, text;
   header.getFieldValue("ETag", etag);
   header.getHeaderText(text, CodePage::utf8, log);
+  if (!variant.empty()) text.append(std::string(kVariedBy) + variant + "\r\n");
   DataBuffer item;
   if (!item.ensureBuffer(size_t{kOffsetSize} + text.getSize() + body.getSize())) return;
   item.appendUint32_le(kOffsetSize + text.getSize());
   item.appendSb(text);
   item.appendDb(body);
-  if (options.m_cache->saveItem(url, &expires, etag.view(), item.view(), log)) {
+  if (options.m_cache->saveItem(cacheKey(url, options), &expires, etag.view(), item.view(), log)) {
     log.LogInfo("Cache updated.");
   } else {
     log.LogError("Cache not updated.");
@@ -149,7 +211,7 @@ void renewCache(string_view url, HttpControl& options, const HttpResponseHeader&
   TolvaneSysTime expires;
   computeCacheExpiration(options.m_cacheControl, header, expires, log);
   expires.logTime(log, "newExpiration");
-  options.m_cache->updateExpiry(url, expires, log);
+  options.m_cache->updateExpiry(cacheKey(url, options), expires, log);
 }
 
 }  // namespace tolvane

@@ -23,6 +23,11 @@ struct CachedResponse {
   TolvaneSysTime date;  // since when the server may have changed it
 };
 
+// What an answer is kept under: the URL, and the fields that the script sends beside those of a browser, since a service
+// may answer each tenant or key in another way.
+std::string cacheKey(std::string_view url, const HttpControl& options);
+// One's own change makes what is kept out of date.
+void dropFromCache(std::string_view url, HttpControl& options);
 bool checkHttpCache(std::string_view url, HttpControl& options, CachedResponse& out, LogBase& log);
 void updateCache(std::string_view url, HttpControl& options, const HttpResponseHeader& header, const DataBuffer& body,
                  LogBase& log);

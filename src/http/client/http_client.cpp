@@ -86,6 +86,7 @@ bool HttpClient::synchronousRequest(const UrlObject& server, const _qxHttpReques
   text.append(request.getPath());
   UrlObject url;
   if (!url.loadUrl(text.view(), m_log)) return false;
+  if (!server.m_url.isEmpty()) url.m_url.setStringSb(server.m_url);  // as the script writes it
   url.m_login.setStringSb(server.m_login);
   url.m_password.setStringSb(server.m_password);
   Job job(request.getVerb(), url, out, m_home);
@@ -387,7 +388,7 @@ bool HttpClient::saveCookies(const Job& job) {
   _qxCookieJar cookies;
   m_result.m_responseHeader.getCookies(cookies, job.url.m_host.view(), m_log);
   CookieMgr(m_options.m_cookieDir.view(), &m_options.m_memoryCookies)
-      .saveCookies(job.url.m_host.view(), cookies, m_sp.m_monitor, m_log);
+      .saveCookies(job.url.m_host.view(), job.url.m_ssl, cookies, m_sp.m_monitor, m_log);
   return true;
 }
 

@@ -133,6 +133,7 @@ bool HttpClient::answerFromCache(Job& job) {
 }
 
 void HttpClient::keepInCache(Job& job) {
+  if (!isGetOrHead(job.verb)) dropFromCache(job.url.m_url.view(), m_options);
   if (job.request || job.file || job.verb != "GET") return;
   HttpResponseHeader& answer = m_result.m_responseHeader;
   const std::string_view url = job.url.m_url.view();

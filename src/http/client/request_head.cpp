@@ -74,15 +74,6 @@ void appendParams(const _qxHttpRequest& request, StringBuffer& out) {
   }
 }
 
-BodyKind bodyKindOf(const _qxHttpRequest& request, bool hasMimeBody) {
-  if (sameNoCase(request.getVerb(), "GET") || sameNoCase(request.getVerb(), "HEAD")) return BodyKind::kNone;
-  if (request.isFormData()) return BodyKind::kFormData;
-  if (request.isMultipart()) return BodyKind::kMultipart;
-  if (!hasMimeBody) return BodyKind::kNone;
-  if (request.m_data.hasBodyBytes()) return BodyKind::kBytes;
-  return request.m_data.hasBodyFile() ? BodyKind::kFile : BodyKind::kParams;
-}
-
 // The parameters come as they are in a query. False when the verb is no verb.
 bool genStartLine(string_view verb, string_view version, const RequestTarget& target, string_view path,
                   string_view params, RequestHead& out, LogBase& log) {
@@ -249,16 +240,16 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   HttpRequestData& data = request.m_data;
   if (int64_t size; data.hasBodyFile() && !data.getBodyFileSize(size, log))
     return refuse("The file with the body cannot be read.", log);
-  const bool hasMimeBody = request.hasMimeBody(log);
-  const bool paramsInUrl = data.getNumParams() > 0 && (!hasMimeBody || data.hasBodyBytes() || data.hasBodyFile());
+  const BodyKind kind = request.bodyKind();
+  const bool sendsItems = kind == BodyKind::kParams || kind == BodyKind::kFormData || kind == BodyKind::kMultipart;
+  if (data.hasFiles() && (!sendsItems || kind == BodyKind::kParams))
+    return refuse("Files can only go along in a POST or PUT request of the type multipart/form-data.", log);
   StringBuffer params;
-  if (paramsInUrl) appendParams(request, params);
+  if (!sendsItems && data.getNumParams() > 0) appendParams(request, params);
   if (!genStartLine(verb, request.m_httpVersion, target, request.sentPath(), params.view(), out, log)) return false;
 
   // The body, and what tells of it.
-  out.bodyKind = authOnly ? BodyKind::kNone : bodyKindOf(request, hasMimeBody);
-  if (out.bodyKind == BodyKind::kNone && !authOnly && (data.hasBodyBytes() || request.isFormData()))
-    log.LogInfo("The body is not sent: GET and HEAD requests have none.");
+  out.bodyKind = authOnly ? BodyKind::kNone : kind;
   HttpRequestData::Form form{.charset = request.m_charset, .boundary = {}, .params = {}};
   StringBuffer typeLine, lengthLine;
   request.genContentTypeHdrLine(typeLine, form.boundary, log);
@@ -274,7 +265,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   }
   if (!data.prepareBody(out.bodyKind, std::move(form), out.bodySize, log))
     return refuse("Failed to get the size of the request body.", log);
-  const bool tellsLength = authOnly ? verb == "POST" || verb == "PUT" : verb != "GET" && verb != "HEAD";
+  const bool tellsLength = authOnly ? verb == "POST" || verb == "PUT"
+                                    : out.bodyKind != BodyKind::kNone || (verb != "GET" && verb != "HEAD");
   if (tellsLength) appendHeaderLine("Content-Length", std::to_string(out.bodySize), lengthLine);
 
   StringBuffer cookies;
@@ -287,8 +279,7 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   }
   fields->getMimeHeaderHttp3(out.fields, CodePage::utf8, fields.cookieLine(), typeLine.getString(),
                              lengthLine.getString(), log);
-  const bool signsForm =
-      out.bodyKind == BodyKind::kParams && beginsNoCase(request.m_contentType, "application/x-www-form-urlencoded");
+  const bool signsForm = !authOnly && request.hasFormBody();
   if (!appendAuthorization(authorization, fields.hasLogin(), target, verb, signsForm ? &request : nullptr, options, out,
                            monitor, log))
     return false;

@@ -11,6 +11,7 @@
 #include "mail/mime/mime_header.h"
 #include "platform/ip_address.h"
 #include "text/date_parser.h"
+#include "text/encoding_convert.h"
 #include "text/host_name.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
@@ -19,6 +20,8 @@ namespace tolvane {
 namespace {
 
 using std::string_view;
+
+constexpr int kLatin1 = 1252;  // as headers are read that are no UTF-8
 
 bool isAddress(string_view host) { return !ipAddressBytes(std::string(host).c_str()).empty(); }
 
@@ -85,10 +88,12 @@ void _qxCookie::loadFromField(string_view field, uint32_t version, LogBase& log)
       m_name = name;
       m_value.setString(value);
       isFirst = false;
-    } else if (equals == part.npos) {
-      if (is("secure")) m_secure = true;
-      if (is("discard")) m_discard = true;
-      if (is("httponly")) m_httpOnly = true;
+    } else if (is("secure")) {  // whatever stands behind it
+      m_secure = true;
+    } else if (is("discard")) {
+      m_discard = true;
+    } else if (is("httponly")) {
+      m_httpOnly = true;
     } else if (is("domain")) {
       setDomain(withoutQuotes(value));
     } else if (is("path")) {
@@ -129,8 +134,14 @@ bool _qxCookie::matchesHostAndPath(string_view host, const char* path) const {
   string_view domain = m_domain;
   if (domain.starts_with('.')) domain.remove_prefix(1);
   if (domain.empty()) return false;
-  if (domain != name && (isAddress(name) || !name.ends_with("." + std::string(domain)))) return false;
-  return !path || string_view(path).starts_with(m_path) || m_path == "/";
+  if (domain != name && (m_isHostOnly || isAddress(name) || !name.ends_with("." + std::string(domain)))) return false;
+  return !path || coversPath(path);
+}
+
+bool _qxCookie::coversPath(string_view path) const {
+  const string_view own = m_path;
+  return !own.starts_with('/') || own == "/" ||
+         (path.starts_with(own) && (path.size() == own.size() || own.ends_with('/') || path[own.size()] == '/'));
 }
 
 void _qxCookie::logCookie(LogBase& log) const {
@@ -159,7 +170,7 @@ void _qxCookie::reportSaving(string_view cookieDir, ProgressMonitor* monitor) co
   monitor->progressInfo("SavingCookie", xml.getString());
 }
 
-void _qxCookieJar::appendFromHeader(const MimeHeader& header, string_view defaultDomain, LogBase& log) {
+void _qxCookieJar::appendFromHeader(const MimeHeader& header, string_view defaultDomain, bool isLatin1, LogBase& log) {
   const LogContextExitor context(log, "getCookies");
   for (int i = 0; i < header.getNumFields(); ++i) {
     const MimeField& field = *header.fieldAt(i);
@@ -167,7 +178,11 @@ void _qxCookieJar::appendFromHeader(const MimeHeader& header, string_view defaul
     if (!isSecondForm && !field.nameEquals("Set-Cookie")) continue;
     auto cookie = std::make_unique<_qxCookie>();
     cookie->loadFromField(field.value().view(), isSecondForm, log);
-    if (cookie->m_domain.empty()) cookie->setDomain(defaultDomain);
+    if (cookie->m_domain.empty()) {
+      cookie->setDomain(defaultDomain);
+      cookie->m_isHostOnly = true;
+    }
+    cookie->m_isLatin1 = isLatin1 && !cookie->m_value.is7bit();
     if (!cookie->m_domain.empty()) appendCookie(std::move(cookie));
   }
 }
@@ -193,7 +208,15 @@ void _qxCookieJar::buildCookieHeader(string_view host, bool tls, const char* pat
     if (!out.isEmpty()) out.append("; ");
     out.append(cookie->m_name);
     out.appendChar('=');
-    out.appendSb(cookie->m_value);
+    if (!cookie->m_isLatin1) {
+      out.appendSb(cookie->m_value);
+      continue;
+    }
+    LogNull quiet;
+    StringBuffer value(cookie->m_value.view());
+    value.setSecureFlag(true);
+    value.convertEncoding(CodePage::utf8, kLatin1, quiet);
+    out.appendSb(value);
   }
 }
 

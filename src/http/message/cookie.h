@@ -27,6 +27,8 @@ class _qxCookie {
   bool isExpired(LogBase& log) const;
   // A server sets cookies for itself and for the domains that it lies in, as far as they belong to its owner.
   bool mayBeSetBy(std::string_view host) const;
+  // Whether it is for that path, which covers whole segments. One that begins with no "/" counts as none.
+  bool coversPath(std::string_view path) const;
   // Whether it goes along with a request. A null path is not looked at.
   bool matchesHostAndPath(std::string_view host, const char* path) const;
 
@@ -43,6 +45,8 @@ class _qxCookie {
   int32_t m_maxAge = 0;
   bool m_hasMaxAge = false;  // then it decides, and not m_expires
   bool m_secure = false, m_discard = false, m_httpOnly = false;
+  bool m_isHostOnly = false;  // the server has named no domain: hosts below its own don't get it
+  bool m_isLatin1 = false;    // the value came in that charset, and goes back in it
 };
 
 class _qxCookieJar {
@@ -58,7 +62,7 @@ class _qxCookieJar {
 
   // Appends the cookies of a response header, in their order. Those without a domain get the default one, or are left
   // out when that is empty.
-  void appendFromHeader(const MimeHeader& header, std::string_view defaultDomain, LogBase& log);
+  void appendFromHeader(const MimeHeader& header, std::string_view defaultDomain, bool isLatin1, LogBase& log);
 
   // The value of the Cookie field for a request: "a=1; b=2". Of several cookies of a name the first one counts.
   // Replaces what out holds.

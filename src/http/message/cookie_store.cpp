@@ -1,6 +1,7 @@
 #include "http/message/cookie_store.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -104,6 +105,8 @@ void fillElement(TreeNode& element, const _qxCookie& cookie) {
   if (cookie.m_maxAge) attributes.addAttribute("maxAge", std::to_string(cookie.m_maxAge));
   if (cookie.m_secure) attributes.addAttribute("secure", "yes");
   if (cookie.m_discard) attributes.addAttribute("discard", "yes");
+  if (cookie.m_isHostOnly) attributes.addAttribute("hostOnly", "yes");
+  if (cookie.m_isLatin1) attributes.addAttribute("latin1", "yes");
   element.appendNewChild(tagOfName(cookie.m_name), cookie.m_value.view());
 }
 
@@ -126,9 +129,24 @@ std::unique_ptr<_qxCookie> cookieOf(const TreeNode& element) {
   cookie->m_priority = attributeOf(element, "priority");
   cookie->m_version = attributeOf(element, "v") == "1";
   cookie->m_secure = attributeOf(element, "secure") == "yes";
+  cookie->m_isHostOnly = attributeOf(element, "hostOnly") == "yes";  // those of older files go to the hosts below, too
+  cookie->m_isLatin1 = attributeOf(element, "latin1") == "yes";
   content->copyDecodedContent(cookie->m_value);
   return cookie;
 }
+
+// Whether the new cookie would stand in the place of one that is for TLS alone, or be sent in front of it.
+bool hidesSecureOne(const TreeNode& root, const _qxCookie& cookie, string_view host) {
+  for (const TreeNode* element = root.getFirstChild(); element; element = element->getNextSibling()) {
+    const std::unique_ptr<_qxCookie> kept = cookieOf(*element);
+    if (kept && kept->m_secure && kept->m_name == cookie.m_name && kept->matchesHostAndPath(host, nullptr) &&
+        kept->coversPath(cookie.m_path.empty() ? "/" : cookie.m_path))
+      return true;
+  }
+  return false;
+}
+
+std::mutex savingLock;  // from reading a document to writing it
 
 }  // namespace
 
@@ -197,8 +215,18 @@ bool CookieMgr::loadCookieJar(string_view host, _qxCookieJar& out, LogBase& log)
   return out.getSize() > before || refuse("Cookie XML is empty", log);
 }
 
-bool CookieMgr::saveCookies(string_view host, const _qxCookieJar& cookies, ProgressMonitor* monitor, LogBase& log) {
+bool CookieMgr::saveCookies(string_view host, bool tls, const _qxCookieJar& cookies, ProgressMonitor* monitor,
+                            LogBase& log) {
   const LogContextExitor context(log, "saveCookie");
+  std::vector<const _qxCookie*> taken;
+  const bool ok = saveAll(host, tls, cookies, taken, log);
+  for (const _qxCookie* cookie : taken) cookie->reportSaving(m_dir, monitor);  // a script may make requests then
+  return ok;
+}
+
+bool CookieMgr::saveAll(string_view host, bool tls, const _qxCookieJar& cookies, std::vector<const _qxCookie*>& taken,
+                        LogBase& log) {
+  const std::lock_guard<std::mutex> saving(savingLock);
   StringBuffer xml;
   LogNull quiet;
   loadXml(host, xml, quiet);
@@ -209,12 +237,13 @@ bool CookieMgr::saveCookies(string_view host, const _qxCookieJar& cookies, Progr
     const _qxCookie& cookie = *cookies.cookieAt(i);
     const std::string key = keyOf(cookie, cookie.m_path);
     if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || hasControlBytes(key) ||
-        hasControlBytes(cookie.m_value.view()) || key.size() + cookie.m_value.getSize() > kMaxCookieSize) {
+        hasControlBytes(cookie.m_value.view()) || key.size() + cookie.m_value.getSize() > kMaxCookieSize ||
+        (!tls && hidesSecureOne(*root, cookie, host))) {
       log.LogInfo("Not saving a cookie that the server may not set.");
       cookie.logCookie(log);
       continue;
     }
-    cookie.reportSaving(m_dir, monitor);
+    taken.push_back(&cookie);
     TreeNode* element = findElement(*root, cookie);
     if (cookie.isExpired(log)) {
       log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");

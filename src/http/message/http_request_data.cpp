@@ -136,6 +136,10 @@ void HttpRequestData::logParams(LogBase& log) const {
   }
 }
 
+bool HttpRequestData::hasFiles() const {
+  return std::ranges::any_of(m_items, [](const HttpRequestItem& item) { return item.m_isFile || !item.m_isText; });
+}
+
 int64_t HttpRequestData::heapBytes() const {
   auto total = int64_t(bodyBytes().size());
   for (const HttpRequestItem& item : m_items) total += int64_t(item.data().size());

@@ -62,6 +62,7 @@ class HttpRequestData {
   bool addSubHeader(int index, std::string_view name, const char* value, LogBase& log);
   void copyToParamSet(_qxParamSet& out) const;  // replaces; files have no value there
   void logParams(LogBase& log) const;           // with secrets masked
+  bool hasFiles() const;                        // among the items, as an upload has
   int64_t heapBytes() const;                    // of all bytes that are held
 
   // ---- a body that is no list of items. Setting one drops the other ----

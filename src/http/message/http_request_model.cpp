@@ -120,27 +120,32 @@ void _qxHttpRequest::setEntireHeader(string_view text, LogBase& log) {
 
 // ---- Bodies ----
 
-bool _qxHttpRequest::isMultipart() const { return beginsNoCase(m_contentType, "multipart/"); }
-bool _qxHttpRequest::isFormData() const {
-  return findNoCase(m_contentType, "multipart/form-data") != string_view::npos;
+BodyKind _qxHttpRequest::bodyKind() const {
+  const bool hasQueryOnly = sameNoCase(m_verb, "GET") || sameNoCase(m_verb, "HEAD") || sameNoCase(m_verb, "DELETE");
+  const bool isUpload = !hasQueryOnly && beginsNoCase(m_contentType, "multipart/") && m_data.getNumParams() > 0;
+  if (isUpload && findNoCase(m_contentType, "multipart/form-data") != string_view::npos) return BodyKind::kFormData;
+  if (isUpload && !m_data.hasBodyBytes() && !m_data.hasBodyFile()) return BodyKind::kMultipart;
+  if (m_data.hasBodyBytes()) return BodyKind::kBytes;
+  if (m_data.hasBodyFile()) return BodyKind::kFile;
+  return hasQueryOnly || m_data.getNumParams() == 0 ? BodyKind::kNone : BodyKind::kParams;
 }
 
-bool _qxHttpRequest::hasMimeBody(LogBase& log) const {
-  if (sameNoCase(m_verb, "GET") || sameNoCase(m_verb, "HEAD") || sameNoCase(m_verb, "DELETE"))
-    return m_data.hasBodyBytes() && m_data.getNumParams() == 0;
-  if (m_data.hasBodyBytes() || m_data.getNumParams() > 0) return true;
-  int64_t size = 0;
-  const LogContextExitor context(log, "hasMimeBody_fsize", m_data.hasBodyFile());
-  return m_data.hasBodyFile() && m_data.getBodyFileSize(size, log) && size > 0;
+// Without a type no server finds the fields of a form.
+std::string _qxHttpRequest::sentContentType() const {
+  return m_contentType.empty() && bodyKind() == BodyKind::kParams ? "application/x-www-form-urlencoded" : m_contentType;
+}
+
+bool _qxHttpRequest::hasFormBody() const {
+  return bodyKind() == BodyKind::kParams && beginsNoCase(sentContentType(), "application/x-www-form-urlencoded");
 }
 
 void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const {
   line.clear();
   boundary = m_boundary;
-  const string_view type = m_contentType;
+  const std::string type = sentContentType();
   const size_t given = findNoCase(type, "boundary=");
   if (given != type.npos) {
-    const string_view rest = type.substr(given + 9);
+    const string_view rest = string_view(type).substr(given + 9);
     boundary = rest.starts_with('"') ? rest.substr(1, rest.find('"', 1) - 1) : rest.substr(0, rest.find_first_of("; "));
   }
   std::erase_if(boundary, [](char c) { return uint8_t(c) < ' ' || c == 0x7F; });
@@ -149,9 +154,9 @@ void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boun
     generateMimeBoundary(generated);
     boundary = generated.view();
   }
-  if (type.empty() || !hasMimeBody(log)) return;
+  if (type.empty() || bodyKind() == BodyKind::kNone) return;
   std::string value(type);
-  if (isMultipart()) {
+  if (beginsNoCase(type, "multipart/")) {
     if (given == type.npos) value += "; boundary=" + boundary;
   } else if (m_sendCharset && !m_charset.empty()) {
     value += "; charset=" + m_charset;
@@ -168,19 +173,19 @@ void _qxHttpRequest::genHeaderSb(StringBuffer& out, LogBase& log) const {
 
 bool _qxHttpRequest::takeBody(DataBuffer& body, const BodyOptions& options, LogBase& log) {
   m_contentType = options.contentType;
-  if (options.md5) {
-    uint8_t digest[16];
-    StringBuffer md5;
-    hashBytes(body.getData(), body.getSize(), kHashMd5, digest);
-    md5.appendBase64(digest, sizeof digest);
-    addHeader("Content-MD5", md5.view(), false, log);
-  }
   if (options.gzip && !body.isEmpty()) {
     DataBuffer compressed;
     if (!TolvaneDeflate::gzipDb(body, TolvaneDeflate::kDefaultLevel, compressed, log, nullptr))
       return refuse("Gzip of HTTP body failed.", log);
     addHeader("Content-Encoding", "gzip", false, log);
     body.takeData(compressed);
+  }
+  if (options.md5) {  // of what is sent
+    uint8_t digest[16];
+    StringBuffer md5;
+    hashBytes(body.getData(), body.getSize(), kHashMd5, digest);
+    md5.appendBase64(digest, sizeof digest);
+    addHeader("Content-MD5", md5.view(), false, log);
   }
   m_data.setBody(body);
   return true;

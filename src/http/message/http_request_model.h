@@ -52,9 +52,9 @@ class _qxHttpRequest {
   bool buildTextRequest(std::string_view verb, const UrlObject& url, const XString& text, const XString& charset,
                         const BodyOptions& options, LogBase& log);
 
-  bool isMultipart() const;
-  bool isFormData() const;
-  bool hasMimeBody(LogBase& log) const;
+  // The one place that decides what is sent as the body. Parameters that are no part of it go into the URL.
+  BodyKind bodyKind() const;
+  bool hasFormBody() const;  // parameters, as a form of a page sends them
   // The Content-Type line of a request with a body, or nothing; and the boundary of its parts, new unless it was
   // chosen.
   void genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const;
@@ -70,6 +70,7 @@ class _qxHttpRequest {
   HttpRequestData m_data;
 
  private:
+  std::string sentContentType() const;
   static std::string withoutBlanks(std::string_view name);
   bool takeBody(DataBuffer& body, const BodyOptions& options, LogBase& log);
 

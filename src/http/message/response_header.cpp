@@ -6,6 +6,7 @@
 #include "core/string/text_view.h"
 #include "http/message/cookie.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 namespace {
@@ -55,6 +56,7 @@ void HttpResponseHeader::copyFrom(const HttpResponseHeader& other) {
   m_statusCode = other.m_statusCode;
   m_contentLength = other.m_contentLength;
   m_fields.copyFrom(other.m_fields);
+  m_isLatin1 = other.m_isLatin1;
 }
 
 void HttpResponseHeader::clear() {
@@ -94,6 +96,7 @@ bool HttpResponseHeader::loadFields(string_view text, LogBase& log) {
     if (lines.compare(cr, 2, "\r\n") != 0) lines[cr] = ' ';
   }
   m_fields.loadMimeHeaderText(lines, log);
+  m_isLatin1 = !isValidUtf8(reinterpret_cast<const uint8_t*>(lines.data()), lines.size());
   for (int i = 0; i < m_fields.getNumFields(); ++i) {
     const MimeField& field = *m_fields.fieldAt(i);
     if (!field.nameEquals("Content-Length")) continue;
@@ -211,7 +214,7 @@ void HttpResponseHeader::appendFields(StringBuffer& out) const {
 
 void HttpResponseHeader::getCookies(_qxCookieJar& out, string_view defaultDomain, LogBase& log) const {
   const Guard guard(m_lock);
-  out.appendFromHeader(m_fields, defaultDomain, log);
+  out.appendFromHeader(m_fields, defaultDomain, m_isLatin1, log);
 }
 
 bool HttpResponseHeader::getProxyAuthMethod(StringBuffer& out) const {

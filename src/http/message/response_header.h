@@ -65,6 +65,7 @@ class HttpResponseHeader {
   int32_t m_statusCode = 0;
   int64_t m_contentLength = -1;  // -1: none was announced
   MimeHeader m_fields;
+  bool m_isLatin1 = false;  // the bytes were no UTF-8
 };
 
 }  // namespace tolvane
