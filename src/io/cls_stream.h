@@ -153,6 +153,9 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, LogBase& log);
   bool readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended, _qxIoParams& io, LogBase& log);
   void releaseSourceFile();
+  // For who sends all of it: a file, or the part that is set, is read from its start, whatever was read before. False
+  // when a source of another kind has nothing left.
+  bool beginSource();
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
   void closeSinkSide();
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
@@ -161,6 +164,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // source; flowControl says whether anybody can read them meanwhile.
   void beginEngineOutput(bool flowControl);
   void endEngineOutput();
+  void closeAfterEngine();  // as WriteClose does, until the next engine begins
   bool writeStreamBytes(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);  // as a script writes
 
   // As a source the stream reads as a script does.
@@ -245,6 +249,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run
   bool m_sinkClosed = false;
   bool m_engineOutput = false;
+  bool m_closedByEngine = false;
 };
 
 // A sink that writes into a stream, and keeps it alive.

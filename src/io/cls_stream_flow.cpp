@@ -175,6 +175,13 @@ void ClsStream::releaseSourceFile() {
   m_sourceFile = nullptr;
 }
 
+bool ClsStream::beginSource() {
+  CritSecExitor lock(this);
+  if (m_sourcePath.isEmpty()) return !m_sourceEnded;
+  dropSource();
+  return true;
+}
+
 void ClsStream::closeSinkSide() {
   CritSecExitor lock(this);
   m_sinkClosed = true;
@@ -212,9 +219,16 @@ void ClsStream::prepareStreamBufs() {
 void ClsStream::beginEngineOutput(bool flowControl) {
   CritSecExitor lock(this);
   m_engineOutput = true;
+  if (std::exchange(m_closedByEngine, false)) m_writeClosed = m_sinkClosed = false;
   if (hasSinkConfigured()) return;
   if (m_source && m_source->isAtEnd()) dropSource();  // what an engine wrote before
   ensureSourceBuf()->setFlowControl(flowControl);
+}
+
+void ClsStream::closeAfterEngine() {
+  CritSecExitor lock(this);
+  m_closedByEngine = !m_writeClosed;
+  WriteClose();
 }
 
 void ClsStream::endEngineOutput() {

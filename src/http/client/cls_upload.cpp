@@ -59,12 +59,7 @@ ClsUpload::~ClsUpload() = default;
 // ---- Settings ----
 
 void ClsUpload::put_Hostname(const XString& host) {
-  StringBuffer name(host.view());
-  name.toLowerCase();
-  name.replaceFirstOccurrence("http://", "");
-  name.replaceFirstOccurrence("https://", "");
-  const std::string_view text = name.view();
-  write(m_hostname, XString(std::string(text.substr(0, text.find('/'))).c_str()));
+  write(m_hostname, XString(UrlObject::hostOf(host.view()).c_str()));
 }
 
 void ClsUpload::put_ChunkSize(int32_t bytes) {
@@ -97,7 +92,7 @@ void ClsUpload::AddCustomHeader(const XString& name, const XString& value) {
     m_userAgent.copyFromX(value);
     return;
   }
-  std::erase_if(m_customHeaders, [&](const auto& header) { return header.first == name.view(); });
+  std::erase_if(m_customHeaders, [&](const auto& header) { return sameNoCase(header.first, name.view()); });
   if (!value.isEmpty()) m_customHeaders.emplace_back(name.view(), value.view());
 }
 
@@ -138,14 +133,11 @@ static void appendLogin(const char* name, const XString& login, const XString& p
 void ClsUpload::buildHead(Request& request, LogBase& log) const {
   StringBuffer& head = request.head;
   head.setSecureFlag(true);
-  std::string target = requestLineText(m_path.view());
-  if (!m_proxyHost.isEmpty()) {
-    StringBuffer server(m_ssl ? "https://" : "http://");
-    UrlObject::appendHost(m_hostname.view(), m_port, m_ssl ? 443 : 80, server);
-    target = requestLineText(server.view()) + (target.starts_with('/') ? "" : "/") + target;
-  }
-  head.append3("POST ", target.empty() ? "/" : target.c_str(), " HTTP/1.1\r\n");
-  appendHeaderLine("Host", m_hostname.view(), head);
+  const std::string host = hostFieldValue(m_hostname.view(), uint32_t(m_port), m_ssl);
+  const auto isHost = [](const auto& header) { return sameNoCase(header.first, "Host"); };
+  // With TLS the proxy only opens the way, and the request is for the server.
+  appendRequestLine("POST", m_proxyHost.isEmpty() || m_ssl ? "" : "http://" + host, m_path.view(), "1.1", head);
+  if (std::ranges::none_of(m_customHeaders, isHost)) appendHeaderLine("Host", host, head);
   appendHeaderLine("User-Agent",
                    m_userAgent.isEmpty() ? "TolvaneUpload/3.0 (https://tolvane.example/)" : m_userAgent.view(), head);
   appendHeaderLine("Accept", "text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8", head);
@@ -290,6 +282,8 @@ bool ClsUpload::uploadToServer(SocketParams& sp, LogBase& log) {
   log.LogDataLong(asksProxy ? "proxyPort" : "port", port);
 
   const Ref<Socket2> connection = m_connection = Socket2::createNew();
+  m_tcpNoDelay = true;  // the body follows the head at once
+  connection->setTcpNoDelay(true, log);
   if (!connection->socket2Connect(host, uint32_t(port), m_ssl, *this, m_idleTimeoutMs, sp, log)) return false;
   const bool ok = sendAndReceive(*connection, request, sp, log);
   connection->sockCloseNoLog(true, true, 100, nullptr);
@@ -305,7 +299,13 @@ bool ClsUpload::sendAndReceive(Socket2& connection, Request& request, SocketPara
   if (!sink.writeSb(request.head, sp, log)) return refuse("Failed to write HTTP header to output", log);
   if (request.waitsForContinue) {
     log.LogInfo("Fetching the 100 Continue response...");
-    if (!readAnswer(reader, true, sp, log)) return false;
+    if (connection.waitReadable(kPatienceForContinueMs, sp, log)) {
+      if (!readAnswer(reader, true, sp, log)) return false;
+    } else if (sp.m_aborted) {
+      return refuse("Aborted by application", log);
+    } else {
+      sp.clearResults();
+    }
   }
   log.LogDataLong("numFilesToUpload", int32_t(m_files.size()));
   const bool sent = request.body.writeBody(sink, sp, log);
@@ -332,8 +332,7 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
     if (!reader.readHeader(text, sp, log)) {
       sp.logSocketResults("readResponseHeader", log);
       if (!isInterimExpected) return refuse("Failed to receive until double-CRLF", log);
-      log.LogError("Failed to fetch 100 Continue response.");
-      return refuse("Some servers don't send it: then set the Expect100Continue property to false.", log);
+      return refuse("Failed to fetch 100 Continue response.", log);
     }
     if (!header.parseHeader(text.view(), log)) return refuse("Received unexpected HTTP response", log);
     if (isInterimExpected && header.getStatusCode() == 100) return true;

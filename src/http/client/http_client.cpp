@@ -347,9 +347,10 @@ bool HttpClient::readBody(Job& job) {
 // The server wants to see the head before it takes the body.
 bool HttpClient::awaitContinue(bool& isAnswered) {
   const LogContextExitor context(m_log, "expect100Continue");
-  if (!m_connection->waitForAnswer(m_sp, m_log)) {
+  if (!m_connection->waitForContinue(m_sp, m_log)) {
     if (m_sp.m_aborted) return refuse("Aborted by the application.", m_log);
-    m_log.LogError("Failed to receive the 100-continue response, continuing anyway...");
+    m_log.LogInfo("The server says nothing, so it gets the body.");
+    m_sp.clearResults();
     return true;
   }
   StringBuffer text;

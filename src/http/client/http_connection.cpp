@@ -222,9 +222,9 @@ bool HttpConnection::sendRequest(std::string_view head, const HttpRequestData* b
 
 // ---- receiving ----
 
-bool HttpConnection::waitForAnswer(SocketParams& sp, LogBase& log) {
+bool HttpConnection::waitForContinue(SocketParams& sp, LogBase& log) {
   return m_reader.hasUnread() ||
-         (!m_socket.hasNoConnection() && m_socket.getConnection()->waitReadable(m_timeoutMs, sp, log));
+         (!m_socket.hasNoConnection() && m_socket.getConnection()->waitReadable(kPatienceForContinueMs, sp, log));
 }
 
 bool HttpConnection::readResponseHeader(HttpResponseHeader& header, StringBuffer& text, SocketParams& sp,

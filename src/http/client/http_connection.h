@@ -39,7 +39,7 @@ class HttpConnection {
   // stays unsent, and the answer can be read.
   bool sendRequest(std::string_view head, const HttpRequestData* body, _clsTls& settings, SocketParams& sp,
                    LogBase& log);
-  bool waitForAnswer(SocketParams& sp, LogBase& log);  // false when none has begun within the read time-out
+  bool waitForContinue(SocketParams& sp, LogBase& log);  // false when no answer has begun in time
   // Interim answers count, too: "100 Continue", early hints. All headers of one request share a limit.
   bool readResponseHeader(HttpResponseHeader& header, StringBuffer& text, SocketParams& sp, LogBase& log);
   bool readResponseBody(const HttpResponseHeader& header, bool toHead, const HttpBodyTarget& target, SocketParams& sp,

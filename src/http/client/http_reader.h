@@ -24,6 +24,9 @@ struct HttpBodyTarget {
   uint64_t limit = 0;  // in bytes; 0: none
 };
 
+// With "Expect: 100-continue": how long a server may think before it gets the body unasked, as with all clients.
+constexpr uint32_t kPatienceForContinueMs = 1000;
+
 class HttpReader {
  public:
   explicit HttpReader(ReadUntilMatchSrc& source) : m_source(source) {}

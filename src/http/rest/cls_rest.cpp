@@ -23,10 +23,7 @@ namespace tolvane {
 
 using std::string_view;
 
-ClsRest::ClsRest() {
-  m_header.m_control.m_plainValues = true;
-  m_secretKey.setSecureFlag(true);
-}
+ClsRest::ClsRest() { m_header.m_control.m_plainValues = true; }
 ClsRest::~ClsRest() = default;
 ClsRest* ClsRest::createNew() { return new (std::nothrow) ClsRest; }
 
@@ -42,6 +39,7 @@ void ClsRest::putField(string_view name, const XString& value) {
   const CritSecExitor lock(this);
   LogNull noLog;
   m_header.replaceField(name, value.getUtf8(), noLog);
+  if (sameNoCase(name, "Authorization") && !value.isEmpty()) m_login = {};
 }
 
 MimeHeader& ClsRest::targetHeader() {
@@ -66,7 +64,9 @@ bool ClsRest::AddHeader(const XString& name, const XString& value) {
 bool ClsRest::addHeader(string_view name, const char* value, bool allowDuplicates, LogBase& log) {
   const CritSecExitor lock(this);
   if (!isHttpToken(name)) return refuse("This is no name for a header field.", log);
-  allowDuplicates ? targetHeader().appendField(name, value, log) : targetHeader().replaceField(name, value, log);
+  MimeHeader& header = targetHeader();
+  allowDuplicates ? header.appendField(name, value, log) : header.replaceField(name, value, log);
+  if (&header == &m_header && sameNoCase(name, "Authorization") && value && *value) m_login = {};
   return true;
 }
 
@@ -132,7 +132,7 @@ bool ClsRest::ClearAllQueryParams() {
 bool ClsRest::AddPathParam(const XString& name, const XString& value) {
   MethodFrame frame(*this, "AddPathParam");
   frame.log.LogDataX("name", name);
-  frame.log.LogDataX("value", value);
+  frame.log.LogData("value", maskSecretValue(name.view(), value.view()).c_str());
   return frame.done(m_pathParams.addParam(name.getUtf8(), value.getUtf8(), false));
 }
 
@@ -243,63 +243,61 @@ bool ClsRest::ClearAllParts() {
 
 // ---- logins ----
 
-bool ClsRest::SetAuthAws(ClsAuthAws* settings) {
-  MethodFrame frame(*this, "SetAuthAws");
-  if (m_authAws.get() != settings) {
-    m_authAws = Ref(settings);
-    checkAwsHost(frame.log);
-  }
+bool ClsRest::setLogin(const char* method, Login login) {
+  MethodFrame frame(*this, method);
+  m_header.removeField("Authorization", true);
+  m_login = std::move(login);
+  if (m_login.aws) checkAwsHost(frame.log);
   return frame.done(true);
+}
+
+bool ClsRest::SetAuthAws(ClsAuthAws* settings) {
+  Login login;
+  login.aws = Ref(settings);
+  return setLogin("SetAuthAws", std::move(login));
 }
 
 bool ClsRest::SetAuthAzureSas(ClsAuthAzureSAS* settings) {
-  MethodFrame frame(*this, "SetAuthAzureSas");
-  m_authAzureSas = Ref(settings);
-  return frame.done(true);
+  Login login;
+  login.azureSas = Ref(settings);
+  return setLogin("SetAuthAzureSas", std::move(login));
 }
 
 bool ClsRest::SetAuthAzureStorage(ClsAuthAzureStorage* settings) {
-  MethodFrame frame(*this, "SetAuthAzureStorage");
-  m_authAzureStorage = Ref(settings);
-  return frame.done(true);
-}
-
-bool ClsRest::SetAuthBasic(const XString& login, const XString& password) {
-  MethodFrame frame(*this, "SetAuthBasic");
-  return frame.done(m_basicLogin.setSecString(m_secretKey, login.getUtf8(), frame.log) &&
-                    m_basicPassword.setSecString(m_secretKey, password.getUtf8(), frame.log));
-}
-
-bool ClsRest::SetAuthBasicSecure(ClsSecureString* login, ClsSecureString* password) {
-  XString loginText, passwordText;
-  loginText.setSecureX(true);
-  passwordText.setSecureX(true);
-  LogNull noLog;
-  const bool read = login->getSecureString(loginText, noLog) && password->getSecureString(passwordText, noLog);
-  MethodFrame frame(*this, "SetAuthBasicSecure");
-  return frame.done(read && m_basicLogin.setSecString(m_secretKey, loginText.getUtf8(), frame.log) &&
-                    m_basicPassword.setSecString(m_secretKey, passwordText.getUtf8(), frame.log));
+  Login login;
+  login.azureStorage = Ref(settings);
+  return setLogin("SetAuthAzureStorage", std::move(login));
 }
 
 bool ClsRest::SetAuthOAuth1(ClsOAuth1* settings, bool useQueryParams) {
-  MethodFrame frame(*this, "SetAuthOAuth1");
-  m_oauth1 = Ref(settings);
-  m_oauth1InQuery = useQueryParams;
-  return frame.done(true);
+  Login login;
+  login.oauth1 = Ref(settings);
+  login.isInQuery = useQueryParams;
+  return setLogin("SetAuthOAuth1", std::move(login));
 }
 
-bool ClsRest::ClearAuth() {
-  MethodFrame frame(*this, "ClearAuth");
-  m_authAws = {};
-  m_authAzureStorage = {};
-  m_authAzureSas = {};
-  m_oauth1 = {};
-  m_google = m_oauth2 = m_azureAd = {};
-  m_header.removeField("Authorization", true);
-  m_basicLogin.secureClear();
-  m_basicPassword.secureClear();
-  return frame.done(true);
+bool ClsRest::setBasicLogin(const char* method, const XString& name, const XString& password) {
+  Login login;
+  if (!name.isEmpty() || !password.isEmpty()) {
+    login.basic = std::make_unique<BasicLogin>();
+    login.basic->name.copyFromX(name);
+    login.basic->password.copyFromX(password);
+  }
+  return setLogin(method, std::move(login));
 }
+
+bool ClsRest::SetAuthBasic(const XString& login, const XString& password) {
+  return setBasicLogin("SetAuthBasic", login, password);
+}
+
+bool ClsRest::SetAuthBasicSecure(ClsSecureString* login, ClsSecureString* password) {
+  XBurnAfterUsing name, secret;
+  LogNull noLog;
+  return login->getSecureString(name, noLog) && password->getSecureString(secret, noLog) &&
+         setBasicLogin("SetAuthBasicSecure", name, secret);
+}
+
+bool ClsRest::ClearAuth() { return setLogin("ClearAuth", {}); }
 
 // ---- what was sent ----
 

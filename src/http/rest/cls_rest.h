@@ -17,7 +17,6 @@
 #include <string_view>
 #include <vector>
 
-#include "core/bytes/secure_data.h"
 #include "core/lists/pairs.h"
 #include "mail/mime/mime_header.h"
 #include "net/connection/cls_tls.h"
@@ -42,11 +41,12 @@ class ClsUrl;
 class HttpResponseHeader;
 class RestAnswer;
 struct HttpBodyTarget;
+struct Origin;
 struct RestBody;
 struct RestRequestPart;
 
 /// Requests to a web service over one connection that is kept. Header fields, parameters, parts and logins stay for the
-/// next request. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
+/// next request. Of the logins, the one that was set last counts. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
 /// - A `Rest` object of its own checks no certificate. Set `RequireSslCertVerify` on a `Socket` and hand that over with
 ///   `UseConnection`.
 /// - Values are encoded on their way: give `AddQueryParam` and `AddPathParam` plain text. A path keeps the escapes that
@@ -107,7 +107,7 @@ class ClsRest : public _clsTls {
   /// Removes the parts of the `multipart` body.
   bool ClearAllParts();
 
-  // ---- logins ----
+  // ---- logins: the one that is set last counts ----
   /// Signs requests as Amazon's services want it.
   bool SetAuthAws(ClsAuthAws* settings);
   /// Sends the access token of that object.
@@ -116,7 +116,7 @@ class ClsRest : public _clsTls {
   bool SetAuthAzureSas(ClsAuthAzureSAS* settings);
   /// Signs requests as Azure Storage wants it.
   bool SetAuthAzureStorage(ClsAuthAzureStorage* settings);
-  /// Sends a login and a password.
+  /// Sends a login and a password. Empty texts end any login.
   bool SetAuthBasic(const XString& login, const XString& password);
   /// The same as `SetAuthBasic`, from `SecureString` objects.
   bool SetAuthBasicSecure(ClsSecureString* login, ClsSecureString* password);
@@ -218,7 +218,7 @@ class ClsRest : public _clsTls {
   /// It is only stored.
   bool get_AllowHeaderQB() { return read(m_allowHeaderQB); }
   void put_AllowHeaderQB(bool on) { write(m_allowHeaderQB, on); }
-  /// The field `Authorization` of all requests.
+  /// The field `Authorization` of all requests, in the place of the login that was set before.
   void get_Authorization(XString& out) { getField("Authorization", out); }
   void put_Authorization(const XString& value) { putField("Authorization", value); }
   /// The field `Host`, when it must not be the name that `Connect` got.
@@ -254,6 +254,7 @@ class ClsRest : public _clsTls {
   bool readRespBodyString(XString& out, SocketParams& sp, LogBase& log);
   bool fullRequestGetResponse(XString& out, SocketParams& sp, LogBase& log);  // after the request was sent
   bool getResponseHeaderField(std::string_view name, StringBuffer& out);      // of the last answer; replaces
+  bool isConnectedTo(const Origin& server);                                   // also after a change of the socket
   Ref<Socket2> getConnectionForWebSocket();                                   // may be none
 
  private:
@@ -261,16 +262,34 @@ class ClsRest : public _clsTls {
   // How far the connection is with the last request.
   enum class Step : uint8_t { Ready, HeaderToCome, BodyToCome, Upgraded };
   using Parts = std::vector<std::unique_ptr<RestRequestPart>>;
+  // One request. It begins as a copy of what the script has set, and nothing of it stays for the next one.
   struct Head {
+    explicit Head(const ClsRest& rest);
+    MimeHeader fields;
+    _qxParamSet params;
     std::string hash;  // of the body, for the signature of Amazon
     uint64_t bodySize = 0;
     bool sendsForm = false;                                  // the query parameters are the body
-    MimeHeader::HttpSkip skip = {.transferEncoding = true};  // fields that are kept, but are not for this request
+    MimeHeader::HttpSkip skip = {.transferEncoding = true};  // fields that are not for this request
   };
   // Where the token for the Authorization field comes from.
   struct TokenSource {
     Ref<ClsBase> owner;
     void (*read)(ClsBase& owner, XString& token, XString& type) = nullptr;
+    const char* missing = nullptr;  // what is said when there is none
+  };
+  struct BasicLogin {
+    XBurnAfterUsing name, password;
+  };
+  // How requests log in. Only one of them is there: the one that the script has set last.
+  struct Login {
+    Ref<ClsAuthAws> aws;
+    Ref<ClsAuthAzureStorage> azureStorage;
+    Ref<ClsAuthAzureSAS> azureSas;
+    Ref<ClsOAuth1> oauth1;
+    bool isInQuery = false;  // the signature of OAuth 1.0a
+    TokenSource token;
+    std::unique_ptr<BasicLogin> basic;
   };
 
   // cls_rest.cpp
@@ -280,6 +299,8 @@ class ClsRest : public _clsTls {
   RestRequestPart* getSelectedPart(LogBase& log);  // made when there is none; null without a valid selector
   template <class Set>
   bool setPartBody(const char* method, Set set);
+  bool setLogin(const char* method, Login login);
+  bool setBasicLogin(const char* method, const XString& login, const XString& password);
 
   // cls_rest_connection.cpp
   bool openConnection(bool resume, SocketParams& sp, LogBase& log);
@@ -293,33 +314,33 @@ class ClsRest : public _clsTls {
 
   // cls_rest_head.cpp
   bool preparePath(const XString& given, StringBuffer& path, LogBase& log);
-  bool buildHead(std::string_view verb, std::string_view path, const Head& head, StringBuffer& out, LogBase& log);
-  bool buildStartLine(std::string_view verb, std::string_view path, StringBuffer& out, LogBase& log);
-  bool setHostHeader(LogBase& log);
-  void setAuthBasic(LogBase& log);
-  bool setBearerToken(const TokenSource& source, const char* missing, LogBase& log);
-  bool isMwsHost();
+  bool buildHead(std::string_view verb, std::string_view path, Head& head, StringBuffer& out, LogBase& log);
+  void buildStartLine(std::string_view verb, std::string_view path, const Head& head, LogBase& log);
+  bool setHostHeader(Head& head, LogBase& log);
+  bool setAuthorization(std::string_view verb, std::string_view path, Head& head, LogBase& log);
+  void setAuthBasic(Head& head, LogBase& log);
+  bool setBearerToken(Head& head, LogBase& log);
+  bool isMwsHost() const;
 
   // cls_rest_auth.cpp
-  void appendQueryParams(StringBuffer& path);
-  bool addAuthOAuth1(std::string_view verb, std::string_view path, LogBase& log);
-  void addQueryParamsToOAuth1(ClsOAuth1& oauth, std::string_view query, LogBase& log);
-  bool addAuthAws(std::string_view verb, std::string_view path, const std::string& hash, LogBase& log);
-  bool addAuthAzureStorage(std::string_view verb, std::string_view path, const Head& head, LogBase& log);
-  bool addAzureSasAuthorization(LogBase& log);
+  bool addAuthOAuth1(std::string_view verb, std::string_view path, Head& head, LogBase& log);
+  bool addAuthAws(std::string_view verb, std::string_view path, Head& head, LogBase& log);
+  bool addAuthAzureStorage(std::string_view verb, std::string_view path, Head& head, LogBase& log);
+  bool addAzureSasAuthorization(Head& head, LogBase& log);
   std::string awsBodyHash(const DataBuffer* body);  // null: only what the script has computed
 
   // cls_rest_body.cpp, cls_rest_multipart.cpp
   bool sendReqNoBody(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
   // What is encoded already goes out as it is; so does what is rendered, whose fields stand in its parts.
   enum class Form : uint8_t { Plain, Encoded, Rendered };
-  bool sendReqBody(std::string_view verb, const XString& path, const DataBuffer& body, Form form, SocketParams& sp,
-                   LogBase& log);
+  bool sendReqBody(std::string_view verb, const XString& path, const DataBuffer& body, Form form, Head& head,
+                   SocketParams& sp, LogBase& log);
+  bool sendReqBytes(std::string_view verb, const XString& path, const DataBuffer& body, SocketParams& sp, LogBase& log);
   bool sendReqMultipart(std::string_view verb, const XString& path, SocketParams& sp, LogBase& log);
   bool sendReqStreamBody(std::string_view verb, const XString& path, ClsStream& stream, SocketParams& sp, LogBase& log);
   bool sendRequest(std::string_view verb, const XString& path, Head& head, const RestBody& body, SocketParams& sp,
                    LogBase& log);
-  bool mayContinue(SocketParams& sp, LogBase& log);
+  bool mayContinue(const Head& head, SocketParams& sp, LogBase& log);
   // cls_rest_methods.cpp
   bool mayRepeat(std::string_view verb, const SocketParams& sp) const;
   bool fullRequestBody(const char* method, const XString& verb, const XString& path, const DataBuffer* bytes,
@@ -345,7 +366,6 @@ class ClsRest : public _clsTls {
   Step m_step = Step::Ready;
   bool m_ends = false;       // with the answer that was read last, or is to be read now
   XString m_host;            // without a scheme
-  StringBuffer m_hostField;  // as it was made for this host
   uint32_t m_port = 443;
   bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
   TlsSessionInfo m_tlsSession;  // to resume
@@ -357,14 +377,7 @@ class ClsRest : public _clsTls {
   Parts m_parts;                        // places that were never filled are null
   std::atomic<int64_t> m_heapBytes{0};  // of their bodies
   XString m_partSelector;
-  Ref<ClsAuthAws> m_authAws;
-  Ref<ClsAuthAzureStorage> m_authAzureStorage;
-  Ref<ClsAuthAzureSAS> m_authAzureSas;
-  Ref<ClsOAuth1> m_oauth1;
-  TokenSource m_google, m_oauth2, m_azureAd;
-  bool m_oauth1InQuery = false;
-  DataBuffer m_secretKey;  // of the next two
-  qxSecureString m_basicLogin, m_basicPassword;
+  Login m_login;
   bool m_allowHeaderFolding = true, m_allowHeaderQB = true;
   bool m_percentDoneOnSend = false, m_streamNonChunked = true, m_debugMode = false;
 

@@ -45,10 +45,10 @@ void appendParamName(string_view name, StringBuffer& out) {
   }
 }
 
-void ClsRest::appendQueryParams(StringBuffer& path) {
-  for (int i = 0; i < m_queryParams.getNumParams(); ++i) {
+void appendQueryParams(const _qxParamSet& params, StringBuffer& path) {
+  for (int i = 0; i < params.getNumParams(); ++i) {
     StringBuffer name, value;
-    m_queryParams.getParamByIndex(i, name, value);
+    params.getParamByIndex(i, name, value);
     if (name.isEmpty()) continue;
     if (!path.containsChar('?')) {
       path.appendChar('?');
@@ -63,48 +63,58 @@ void ClsRest::appendQueryParams(StringBuffer& path) {
 
 // ---- OAuth 1.0a ----
 
-void ClsRest::addQueryParamsToOAuth1(ClsOAuth1& oauth, string_view query, LogBase& log) {
-  const LogContextExitor context(log, "addQueryParamsToOAuth1", log.m_verboseLogging);
-  oauth.clearExtraParams();
+// What is signed beside the parameters of OAuth: those of the script and those in the path, as often as they occur.
+static void addSignedParams(const MimeHeader& header, const _qxParamSet& own, string_view query, OAuth1Params& oauth) {
   StringBuffer charset;
-  m_header.getFieldAttribute("Content-Type", "charset", charset);
+  header.getFieldAttribute("Content-Type", "charset", charset);
   charset.trimWhitespace();
   charset.toLowerCase();
   const int codePage = charset.isEmpty() || charset.beginsWith("utf-8") ? 0 : codePageFromName(charset.getString());
-  const auto convert = [&](StringBuffer& text) {
-    if (codePage <= 0) return;
-    DataBuffer bytes;
-    const XString whole(text.getString());
-    if (whole.getConverted_cp(codePage, bytes)) text.takeDataBuffer(bytes);
+  const auto add = [&](StringBuffer& name, StringBuffer& value) {
+    if (name.isEmpty() || name.equals("realm") || name.beginsWith("oauth_")) return;
+    for (StringBuffer* text : {&name, &value}) {
+      DataBuffer bytes;
+      if (codePage > 0 && XString(text->getString()).getConverted_cp(codePage, bytes)) text->takeDataBuffer(bytes);
+    }
+    oauth.m_extraParams.emplace_back(name.view(), value.view());
   };
-  _qxParamSet params;
-  params.copyFrom(m_queryParams);
-  params.loadUrlEncodedPairs(StringBuffer(query), false);  // what stands in the path is signed as well
-  for (int i = 0; i < params.getNumParams(); ++i) {
+  for (int i = 0; i < own.getNumParams(); ++i) {
     StringBuffer name, value;
-    params.getParamByIndex(i, name, value);
-    if (name.isEmpty() || name.equals("realm") || name.beginsWith("oauth_")) continue;
-    convert(name);
-    convert(value);
-    oauth.addExtraParam(name.view(), value.view());
+    own.getParamByIndex(i, name, value);
+    add(name, value);
+  }
+  while (!query.empty()) {
+    const string_view pair = query.substr(0, query.find('&'));
+    query.remove_prefix(std::min(pair.size() + 1, query.size()));
+    const size_t equals = std::min(pair.find('='), pair.size());
+    StringBuffer name(pair.substr(0, equals)), value(pair.substr(std::min(equals + 1, pair.size())));
+    ContentCoding::urlDecodeSb(name);
+    ContentCoding::urlDecodeSb(value);
+    add(name, value);
   }
 }
 
-bool ClsRest::addAuthOAuth1(string_view verb, string_view path, LogBase& log) {
+bool ClsRest::addAuthOAuth1(string_view verb, string_view path, Head& head, LogBase& log) {
   const size_t mark = std::min(path.find('?'), path.size());
   StringBuffer url(m_tls ? "https://" : "http://");
   UrlObject::appendHost(m_host.view(), int32_t(m_port), m_tls ? 443 : 80, url);
   url.append(path.substr(0, mark));
   if (log.m_verboseLogging) log.LogDataSb("oauth1_url", url);
 
-  ClsOAuth1& oauth = *m_oauth1;
+  ClsOAuth1& oauth = *m_login.oauth1;
   const CritSecExitor lock(&oauth);
   OAuth1Params& params = oauth.params();
   oauth.genNewNonce();
   params.m_method.setString(verb);
   params.setTimestampNow();
   params.m_url.setStringSb(url);
-  addQueryParamsToOAuth1(oauth, path.substr(std::min(mark + 1, path.size())), log);
+  // The steps of a login have one more parameter each, which the script gives like any other.
+  params.m_callback.clear();
+  params.m_verifier.clear();
+  head.params.getParamValue("oauth_callback", params.m_callback);
+  head.params.getParamValue("oauth_verifier", params.m_verifier);
+  params.m_extraParams.clear();
+  addSignedParams(head.fields, head.params, path.substr(std::min(mark + 1, path.size())), params);
   if (!oauth.generate(log)) return false;
 
   struct Param {
@@ -125,11 +135,11 @@ bool ClsRest::addAuthOAuth1(string_view verb, string_view path, LogBase& log) {
   const Param version{"oauth_version", params.m_version, !params.m_version.isEmpty()};
 
   for (const Param& old : {realm, callback, consumer, nonce, signature, method, timestamp, token, verifier, version})
-    m_queryParams.removeParam(old.name, true);
-  if (m_oauth1InQuery) {
+    head.params.removeParam(old.name, true);
+  if (m_login.isInQuery) {
     for (const Param& param :
          {realm, callback, consumer, nonce, signature, method, timestamp, token, verifier, version})
-      if (param.isSent) m_queryParams.addParam(param.name, param.value.getString(), false);
+      if (param.isSent) head.params.addParam(param.name, param.value.getString(), false);
     return true;
   }
   StringBuffer field("OAuth ");
@@ -144,17 +154,18 @@ bool ClsRest::addAuthOAuth1(string_view verb, string_view path, LogBase& log) {
     field.appendChar('"');
   }
   LogNull noLog;
-  m_header.replaceField("Authorization", field.getString(), noLog);
+  head.fields.replaceField("Authorization", field.getString(), noLog);
   return true;
 }
 
 // ---- Amazon ----
 
 std::string ClsRest::awsBodyHash(const DataBuffer* body) {
-  if (!m_authAws) return {};
-  const bool isV4 = m_authAws->get_SignatureVersion() == 4;
+  const Ref<ClsAuthAws>& aws = m_login.aws;
+  if (!aws) return {};
+  const bool isV4 = aws->get_SignatureVersion() == 4;
   XString computed;
-  isV4 ? m_authAws->get_PrecomputedSha256(computed) : m_authAws->get_PrecomputedMd5(computed);
+  isV4 ? aws->get_PrecomputedSha256(computed) : aws->get_PrecomputedMd5(computed);
   StringBuffer hash(trimmedView(computed.view()));
   if (hash.isEmpty() && body) {
     uint8_t digest[32];
@@ -165,37 +176,35 @@ std::string ClsRest::awsBodyHash(const DataBuffer* body) {
   return std::string(hash.view());
 }
 
-bool ClsRest::addAuthAws(string_view verb, string_view path, const std::string& hash, LogBase& log) {
+bool ClsRest::addAuthAws(string_view verb, string_view path, Head& head, LogBase& log) {
   const LogContextExitor context(log, "addAuthAws");
-  m_header.removeField("Date", true);
-  m_header.removeField("Authorization", true);
-  m_header.removeField("Content-MD5", true);
+  for (const char* name : {"Date", "Content-MD5"}) head.fields.removeField(name, true);
   const std::string method(verb);
   const size_t mark = std::min(path.find('?'), path.size());
   const std::string uri(path.substr(0, mark));
-  StringBuffer date, value, hashUsed(hash);
+  StringBuffer date, value, hashUsed(head.hash);
   nowInGmt(date);
   _qxAwsS3 signer;
-  m_authAws->copyToSigner(signer);
+  m_login.aws->copyToSigner(signer);
   log.LogDataLong("AwsSignatureVersion", signer.m_signatureVersion);
   bool ok;
   if (signer.m_signatureVersion == 2) {
-    if (!hash.empty()) m_header.appendField("Content-MD5", hash.c_str(), log);
+    if (!head.hash.empty()) head.fields.appendField("Content-MD5", head.hash.c_str(), log);
     XString resource;
-    m_authAws->get_CanonicalizedResourceV2(resource);
-    const std::string contentType(m_header.valueOf("Content-Type"));
-    ok = signer.awsAuthHeaderV2(method.c_str(), m_header, resource.isEmpty() ? uri.c_str() : resource.getUtf8(),
-                                nullptr, 0, hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value, log);
+    m_login.aws->get_CanonicalizedResourceV2(resource);
+    const std::string contentType(head.fields.valueOf("Content-Type"));
+    ok = signer.awsAuthHeaderV2(method.c_str(), head.fields, resource.isEmpty() ? uri.c_str() : resource.getUtf8(),
+                                nullptr, 0, head.hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value, log);
   } else {
     StringBuffer query;
     buildAwsCanonicalQueryParams(path.substr(std::min(mark + 1, path.size())), query, log);
-    ok = signer.awsAuthHeaderV4(method.c_str(), uri.c_str(), query.getString(), m_header, nullptr, 0, hashUsed, value,
+    ok = signer.awsAuthHeaderV4(method.c_str(), uri.c_str(), query.getString(), head.fields, nullptr, 0, hashUsed, value,
                                 log);
   }
   if (!ok) return refuse("Failed to add AWS authentication.", log);
   LogNull noLog;
-  m_header.replaceField("Date", date.getString(), log);
-  m_header.replaceField("Authorization", value.getString(), noLog);
+  head.fields.replaceField("Date", date.getString(), log);
+  head.fields.replaceField("Authorization", value.getString(), noLog);
   return true;
 }
 
@@ -234,14 +243,14 @@ bool ClsRest::AddMwsSignature(const XString& verb, const XString& path, const XS
 
 // ---- Azure ----
 
-bool ClsRest::addAzureSasAuthorization(LogBase& log) {
+bool ClsRest::addAzureSasAuthorization(Head& head, LogBase& log) {
   const LogContextExitor context(log, "addAzureSasAuthorization");
   log.LogInfo("Using Azure SAS Authorization...");
   StringBuffer token, value("SharedAccessSignature ");
-  if (!m_authAzureSas->generateSasToken(token, log)) return refuse("Failed to generate SAS token.", log);
+  if (!m_login.azureSas->generateSasToken(token, log)) return refuse("Failed to generate SAS token.", log);
   value.appendSb(token);
   LogNull noLog;
-  m_header.replaceField("Authorization", value.getString(), noLog);
+  head.fields.replaceField("Authorization", value.getString(), noLog);
   return true;
 }
 
@@ -284,20 +293,20 @@ static void appendAzureHeaders(const MimeHeader& header, StringBuffer& out) {
   }
 }
 
-bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, const Head& head, LogBase& log) {
+bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, Head& head, LogBase& log) {
   const LogContextExitor context(log, "addAuthAzureStorage");
   XString key, account, scheme, service, version;
   key.setSecureX(true);
-  m_authAzureStorage->get_AccessKey(key);
-  m_authAzureStorage->get_Account(account);
-  m_authAzureStorage->get_Scheme(scheme);
-  m_authAzureStorage->get_Service(service);
-  m_authAzureStorage->get_XMsVersion(version);
+  m_login.azureStorage->get_AccessKey(key);
+  m_login.azureStorage->get_Account(account);
+  m_login.azureStorage->get_Scheme(scheme);
+  m_login.azureStorage->get_Service(service);
+  m_login.azureStorage->get_XMsVersion(version);
   StringBuffer date;
   nowInGmt(date);
-  for (const char* name : {"Date", "Authorization", "Content-MD5"}) m_header.removeField(name, true);
-  m_header.replaceField("x-ms-date", date.getString(), log);
-  if (!version.isEmpty()) m_header.replaceField("x-ms-version", version.getUtf8(), log);
+  for (const char* name : {"Date", "Content-MD5"}) head.fields.removeField(name, true);
+  head.fields.replaceField("x-ms-date", date.getString(), log);
+  if (!version.isEmpty()) head.fields.replaceField("x-ms-version", version.getUtf8(), log);
 
   const bool isTable = !service.equalsIgnoreCaseUtf8("Blob") && !service.equalsIgnoreCaseUtf8("Queue") &&
                        !service.equalsIgnoreCaseUtf8("File");
@@ -310,19 +319,22 @@ bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, const Head
   };
   if (!isTable || !isLite) line(method.view());
   if (!isTable && !isLite) {
-    line(head.skip.contentEncoding ? "" : m_header.valueOf("Content-Encoding"));
-    line(m_header.valueOf("Content-Language"));
-    line(head.bodySize == 0 ? "" : std::to_string(head.bodySize));
+    line(head.skip.contentEncoding ? "" : head.fields.valueOf("Content-Encoding"));
+    line(head.fields.valueOf("Content-Language"));
+    // Before that version, a length of 0 was signed as well. The text of the dates sorts as they do.
+    const bool signsZero = head.fields.hasField("Content-Length") && !head.skip.contentLength && !version.isEmpty() &&
+                           version.view() < "2015-02-21";
+    line(head.bodySize != 0 ? std::to_string(head.bodySize) : signsZero ? "0" : "");
   }
   if (!isTable || !isLite) {
     line(head.hash);
-    line(m_header.valueOf("Content-Type"));
+    line(head.fields.valueOf("Content-Type"));
   }
   line(isTable ? date.view() : "");  // the others have it among the x-ms lines
   if (!isTable && !isLite)
     for (const char* name : {"If-Modified-Since", "If-Match", "If-None-Match", "If-Unmodified-Since", "Range"})
-      line(m_header.valueOf(name));
-  if (!isTable) appendAzureHeaders(m_header, text);
+      line(head.fields.valueOf(name));
+  if (!isTable) appendAzureHeaders(head.fields, text);
   appendAzureResource(account.view(), path, isTable || isLite, text);
   if (log.m_verboseLogging) logMasked(log, "stringToSign", text.view());
 
@@ -338,7 +350,7 @@ bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, const Head
   value.appendChar(':');
   value.appendBase64(mac, sizeof mac);
   LogNull noLog;
-  m_header.replaceField("Authorization", value.getString(), noLog);
+  head.fields.replaceField("Authorization", value.getString(), noLog);
   return true;
 }
 

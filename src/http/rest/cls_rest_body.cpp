@@ -137,7 +137,8 @@ class Packer {
 template <class Take>
 static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, SocketParams& sp, LogBase& log, Take take) {
   const LogContextExitor context(log, "streamBody", log.m_verboseLogging);
-  // After a failure, the next request must not get the rest of the file alone.
+  // Whatever was read of a file before, for another request or by the script, it goes out whole.
+  if (!source.stream->beginSource()) return refuse("The stream has ended: it needs a new source.", log);
   struct Released {
     ClsStream& stream;
     ~Released() { stream.releaseSourceFile(); }
@@ -171,12 +172,19 @@ bool streamToDataBuffer(const RestBody::Piece& source, uint32_t timeoutMs, DataB
 }
 
 // With "Expect: 100-continue", the body goes out when the server has agreed.
-bool ClsRest::mayContinue(SocketParams& sp, LogBase& log) {
-  const string_view expect = trimmedView(m_header.valueOf("Expect"));
+bool ClsRest::mayContinue(const Head& head, SocketParams& sp, LogBase& log) {
+  const string_view expect = trimmedView(head.fields.valueOf("Expect"));
   if (expect.empty() || m_debugMode) return true;
   if (!sameNoCase(expect, "100-continue")) {
     log.LogError("Unusual Expect header.");
     log.LogData("expectHeaderValue", std::string(expect).c_str());
+    return true;
+  }
+  // Many servers don't know of it, and wait for the body.
+  if (m_connection->getReadAheadBuffer()->getViewSize() == 0 &&
+      !m_connection->waitReadable(kPatienceForContinueMs, sp, log)) {
+    if (sp.m_aborted) return refuse("Aborted by the application.", log);
+    sp.clearResults();
     return true;
   }
   RestAnswer answer(m_connection, m_idleTimeoutMs);
@@ -207,7 +215,7 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   m_isHead = sameNoCase(verb, "HEAD");
   m_ends = false;
   if (!m_debugMode) m_step = Step::HeaderToCome;
-  const bool waits = !head.skip.expect && m_header.hasField("Expect");
+  const bool waits = !head.skip.expect && head.fields.hasField("Expect");
   RestAnswer early(m_connection, m_idleTimeoutMs);
   Collector out([&](string_view bytes) { return send(bytes, early, sp, log); });
   const auto sendPiece = [&](const RestBody::Piece& piece) {
@@ -217,7 +225,7 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
       });
     return body.chunked ? out.writeChunk(piece.bytes.view()) : out.write(piece.bytes.view());
   };
-  const bool ok = out.write(text.view()) && (!waits || (out.flush() && mayContinue(sp, log))) &&
+  const bool ok = out.write(text.view()) && (!waits || (out.flush() && mayContinue(head, sp, log))) &&
                   std::ranges::all_of(body.pieces, sendPiece) && (!body.chunked || out.write("0\r\n\r\n")) &&
                   out.flush();
   m_sentWhole = ok;
@@ -234,9 +242,9 @@ bool ClsRest::sendReqNoBody(string_view verb, const XString& path, SocketParams&
   StringBuffer upper(verb);
   upper.toUpperCase();
   const bool announcesNothing = upper.equals("POST") || upper.equals("PUT");
-  if (announcesNothing) m_header.replaceField("Content-Length", "0", log);
-  Head head;
-  head.skip = {.contentType = bool(m_authAws),
+  Head head(*this);
+  if (announcesNothing) head.fields.replaceField("Content-Length", "0", log);
+  head.skip = {.contentType = bool(m_login.aws),
                .contentLength = !announcesNothing,
                .expect = true,
                .transferEncoding = true,
@@ -245,22 +253,22 @@ bool ClsRest::sendReqNoBody(string_view verb, const XString& path, SocketParams&
   return sendRequest(upper.view(), path, head, {}, sp, log);
 }
 
-bool ClsRest::sendReqBody(string_view verb, const XString& path, const DataBuffer& body, Form form, SocketParams& sp,
-                          LogBase& log) {
+bool ClsRest::sendReqBody(string_view verb, const XString& path, const DataBuffer& body, Form form, Head& head,
+                          SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendReqBody");
+  const MimeHeader& fields = head.fields;
   DataBuffer encoded;
   if (form == Form::Plain &&
-      (m_header.hasField("Content-Encoding") || m_header.hasField("Content-Transfer-Encoding"))) {
-    if (!encoded.appendDb(body) || !encodeBody(m_header, encoded, sp.m_monitor, log)) return false;
+      (fields.hasField("Content-Encoding") || fields.hasField("Content-Transfer-Encoding"))) {
+    if (!encoded.appendDb(body) || !encodeBody(fields, encoded, sp.m_monitor, log)) return false;
   } else {
     encoded.borrowData(const_cast<uint8_t*>(body.getData()), body.getSize());
   }
-  Head head;
   head.skip.contentEncoding = form == Form::Rendered;
-  head.skip.contentTransferEncoding = form == Form::Rendered || m_authAws;
+  head.skip.contentTransferEncoding = form == Form::Rendered || m_login.aws;
   head.hash = awsBodyHash(&encoded);
-  m_header.replaceField("Content-Length", std::to_string(encoded.getSize()).c_str(), log);
-  if (const string_view type = m_header.valueOf("Content-Type");
+  head.fields.replaceField("Content-Length", std::to_string(encoded.getSize()).c_str(), log);
+  if (const string_view type = fields.valueOf("Content-Type");
       log.m_verboseLogging && (findNoCase(type, "json") != type.npos || findNoCase(type, "xml") != type.npos)) {
     constexpr size_t kMost = 8192;
     if (encoded.getSize() > kMost) log.LogInfo("Logging 1st 8K of request body in QP encoding...");
@@ -272,9 +280,15 @@ bool ClsRest::sendReqBody(string_view verb, const XString& path, const DataBuffe
   return sendRequest(verb, path, head, pieces, sp, log);
 }
 
+bool ClsRest::sendReqBytes(string_view verb, const XString& path, const DataBuffer& body, SocketParams& sp,
+                           LogBase& log) {
+  Head head(*this);
+  return sendReqBody(verb, path, body, Form::Plain, head, sp, log);
+}
+
 // ---- forms ----
 
-bool ClsRest::isMwsHost() {
+bool ClsRest::isMwsHost() const {
   string_view host = m_header.valueOf("Host");
   if (host.empty()) host = m_host.view();
   return beginsNoCase(host, "mws.amazonservices") || beginsNoCase(host, "mws-eu.amazonservices");
@@ -283,21 +297,22 @@ bool ClsRest::isMwsHost() {
 bool ClsRest::sendReqFormUrlEncoded(const XString& verb, const XString& path, SocketParams& sp, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "sendReqFormUrlEncoded");
-  m_header.replaceField("Content-Type", "application/x-www-form-urlencoded", log);
+  Head head(*this);
+  head.fields.replaceField("Content-Type", "application/x-www-form-urlencoded", log);
   const bool isMws = isMwsHost();
   if (isMws) log.LogInfo("This is an Amazon MWS request.");
   // A signature in the parameters has to be there before they are written.
-  if (m_oauth1 && m_oauth1InQuery) {
+  if (m_login.oauth1) {
     StringBuffer target;
-    if (!preparePath(path, target, log) || !addAuthOAuth1(verb.view(), target.view(), log))
+    if (!preparePath(path, target, log) || !addAuthOAuth1(verb.view(), target.view(), head, log))
       return refuse("Unable to add OAuth1 header.", log);
   }
   StringBuffer form;
   form.setSecureFlag(true);
-  for (int i = 0; i < m_queryParams.getNumParams(); ++i) {
+  for (int i = 0; i < head.params.getNumParams(); ++i) {
     StringBuffer name, value;
     value.setSecureFlag(true);
-    m_queryParams.getParamByIndex(i, name, value);
+    head.params.getParamByIndex(i, name, value);
     if (name.isEmpty()) continue;
     if (!form.isEmpty()) form.appendChar('&');
     appendParamName(name.view(), form);
@@ -308,8 +323,7 @@ bool ClsRest::sendReqFormUrlEncoded(const XString& verb, const XString& path, So
   if (log.m_verboseLogging) logMasked(log, "requestBody", form.view());
   DataBuffer body;
   body.borrowData(const_cast<char*>(form.getString()), form.getSize());
-  m_header.replaceField("Content-Length", std::to_string(form.getSize()).c_str(), log);
-  Head head;
+  head.fields.replaceField("Content-Length", std::to_string(form.getSize()).c_str(), log);
   head.skip = {.expect = true, .transferEncoding = true, .contentEncoding = true, .contentTransferEncoding = true};
   head.hash = awsBodyHash(&body);
   head.sendsForm = true;

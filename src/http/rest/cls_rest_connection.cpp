@@ -3,6 +3,7 @@
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "http/message/url_object.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
 #include "http/socket/cls_socket.h"
@@ -17,17 +18,15 @@ using std::string_view;
 bool ClsRest::Connect(const XString& host, int32_t port, bool tls, bool autoReconnect, ProgressEvent* events) {
   CommandFrame frame(*this, "Connect", events);
   if (!frame.begun()) return false;
-  string_view name = trimmedView(host.view());
-  for (const string_view scheme : {"https://", "http://"})
-    if (beginsNoCase(name, scheme)) name.remove_prefix(scheme.size());
-  if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
+  const std::string name = UrlObject::hostOf(host.view());
+  if (name.empty()) return frame.done(refuse("This is no host.", "host", host, frame.log));
   if (name != m_host.view()) m_tlsSession.clearSessionInfo();
   m_host.setFromUtf8N(name.data(), name.size());
   m_port = uint32_t(port);
   m_tls = tls;
   m_autoReconnect = autoReconnect;
   checkAwsHost(frame.log);
-  m_header.removeField("Host", true);
+  m_header.removeField("Host", true);  // it was for the last server
   m_connection = {};
   m_lentSocket = {};
   m_viaHttpProxy = false;
@@ -64,7 +63,6 @@ void ClsRest::disconnect(uint32_t maxWaitMs, LogBase& log) {
   const LogContextExitor context(log, "disconnect");
   if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
     connection->sockClose(true, true, maxWaitMs, nullptr, log);
-  m_header.removeField("Host", true);
 }
 
 void ClsRest::dropConnection(LogBase& log) {
@@ -79,14 +77,6 @@ bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
   if (!takeFromSocket(*socket)) return frame.done(refuse("The socket is not connected.", frame.log));
   m_autoReconnect = autoReconnect;
   m_lentSocket = Ref(socket);
-  m_tls = m_connection->isTls();
-  // That of the last host goes; one that the script has set stays.
-  if (!m_hostField.isEmpty() && m_header.valueOf("Host") == m_hostField.view()) m_header.removeField("Host", true);
-  const ClsSocket::Target target = socket->getLastTarget();
-  string_view host = target.host;
-  if (std::ranges::count(host, ':') == 1) host = host.substr(0, host.find(':'));
-  m_host.setFromUtf8N(host.data(), host.size());
-  m_port = target.port;
   frame.log.LogDataX("connectHostname", m_host);
   frame.log.LogDataUint32("connectPort", m_port);
   frame.log.LogDataBool("connectTls", m_tls);
@@ -95,12 +85,15 @@ bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
 }
 
 bool ClsRest::takeFromSocket(ClsSocket& socket) {
+  const CritSecExitor lock(&socket);  // or another thread could connect it to another server in between
   m_connection = socket.getSocket2();
   m_step = Step::Ready;
   m_ends = false;
-  const CritSecExitor lock(&socket);
-  // The proxy itself forwards requests. Through it, or past it, they reach the server.
   const ClsSocket::Target target = socket.getLastTarget();
+  m_host.setFromUtf8(UrlObject::hostOf(target.host).c_str());
+  m_port = target.port;
+  m_tls = m_connection && m_connection->isTls();
+  // The proxy itself forwards requests. Through it, or past it, they reach the server.
   m_viaHttpProxy = socket.hasHttpProxy() && socket.m_httpProxyForHttp &&
                    int32_t(target.port) == socket.m_httpProxyPort &&
                    socket.m_httpProxyHostname.equalsIgnoreCaseUtf8(target.host.c_str());
@@ -151,11 +144,11 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
     if (log.m_verboseLogging) log.LogDataX("reconnectingTo", m_host);
     return openConnection(true, sp, log);
   }
+  // To the same server, wherever the socket was connected meanwhile, and never less safe than before.
   const Ref<ClsSocket> socket = m_lentSocket;
-  const ClsSocket::Target target = socket->getLastTarget();
-  if (log.m_verboseLogging) log.LogData("reconnectingTo", target.host.c_str());
-  XString host(target.host.c_str());
-  return socket->clsSocketConnect(host, target.port, target.tls, m_idleTimeoutMs, sp, log) && takeFromSocket(*socket);
+  XString host(m_host.getUtf8());
+  if (log.m_verboseLogging) log.LogDataX("reconnectingTo", host);
+  return socket->clsSocketConnect(host, m_port, m_tls, m_idleTimeoutMs, sp, log) && takeFromSocket(*socket);
 }
 
 // While a large body is on its way, the server may refuse it, or wait for us to take its answer.
@@ -189,6 +182,11 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
   return true;
 }
 
+bool ClsRest::isConnectedTo(const Origin& server) {
+  const CritSecExitor lock(this);
+  return m_connection && sameNoCase(m_host.view(), server.host) && int32_t(m_port) == server.port && m_tls == server.tls;
+}
+
 Ref<Socket2> ClsRest::getConnectionForWebSocket() {
   const CritSecExitor lock(this);
   return m_connection || !m_lentSocket ? m_connection : m_lentSocket->getSocket2();
@@ -198,13 +196,13 @@ Ref<Socket2> ClsRest::getConnectionForWebSocket() {
 
 // Settings that don't fit the host would only make signatures that the service refuses.
 void ClsRest::checkAwsHost(LogBase& log) {
-  if (!m_authAws || !m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
+  if (!m_login.aws || !m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
   StringBuffer host(trimmedView(m_host.view()));
   host.toLowerCase();
   const auto correct = [&](const char* what, const char* error, const char* correction, string_view found, auto get,
                            auto put) {
     XString set;
-    (m_authAws.get()->*get)(set);
+    (m_login.aws.get()->*get)(set);
     set.trim2();
     set.toLowerCase();
     if (set.view() == found || (set.isEmpty() && found == "us-east-1")) return;
@@ -214,7 +212,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
     log.LogError(correction);
     XString value;
     value.setFromUtf8N(found.data(), found.size());
-    (m_authAws.get()->*put)(value);
+    (m_login.aws.get()->*put)(value);
   };
   if (!host.containsSubstring("dualstack")) {
     const LogContextExitor context(log, "validateAwsRegionConsistency");
@@ -232,7 +230,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
     }
   }
   const LogContextExitor context(log, "validateAwsServiceConsistency");
-  if (host.beginsWith("email.")) return m_authAws->put_ServiceName(XString("ses"));
+  if (host.beginsWith("email.")) return m_login.aws->put_ServiceName(XString("ses"));
   static constexpr string_view kServices[] = {"apigateway.",
                                               "autoscaling.",
                                               "appstream.",

@@ -62,64 +62,56 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
   return true;
 }
 
-bool ClsRest::buildStartLine(string_view verb, string_view path, StringBuffer& out, LogBase& log) {
+void ClsRest::buildStartLine(string_view verb, string_view path, const Head& head, LogBase& log) {
   const LogContextExitor context(log, "constructStartLine", log.m_verboseLogging);
   if (log.m_verboseLogging) logMasked(log, "uriPath", path);
-  out.setString(sentVerb(verb));
-  out.appendChar(' ');
-  if (!m_debugMode && m_viaHttpProxy && m_connection && !m_connection->isTls() && path.starts_with('/')) {
-    out.append("http://");
-    out.append(m_header.valueOf("Host"));
+  std::string server;
+  if (!m_debugMode && m_viaHttpProxy && m_connection && !m_connection->isTls() && path.starts_with('/'))
+    server = "http://" + std::string(head.fields.valueOf("Host"));
+  StringBuffer target(path);
+  if (m_login.aws && !m_login.aws->isS3()) {
+    const size_t mark = std::min(path.find('?'), path.size());
+    target.setString(path.substr(0, mark));
+    target.percentEncodePath();
+    target.append(path.substr(mark));
   }
-  if (m_authAws && !m_authAws->isS3()) {
-    StringBuffer encoded(path.substr(0, path.find('?')));
-    encoded.percentEncodePath();
-    path.remove_prefix(std::min(path.find('?'), path.size()));
-    out.appendSb(encoded);
-  }
-  out.append(path);
-  return out.append(" HTTP/1.1\r\n");
+  m_lastStartLine.clear();
+  appendRequestLine(sentVerb(verb), server, target.view(), "1.1", m_lastStartLine);
 }
 
 // ---- fields ----
 
-bool ClsRest::setHostHeader(LogBase& log) {
-  if (!trimmedView(m_header.valueOf("Host")).empty()) return true;
-  StringBuffer host;
-  if (!m_host.isEmpty()) {
-    UrlObject::appendHost(m_host.view(), int32_t(m_port), m_port == 443 || m_port == 0 ? int32_t(m_port) : 80, host);
-  } else if (m_debugMode) {
-    host.append("api.example.com");
-  } else {
-    return refuse("No value for Host header...", log);
-  }
-  m_header.removeField("Host", true);
-  m_header.addField("Host", host.getString(), true, log);
-  m_hostField.setStringSb(host);
+ClsRest::Head::Head(const ClsRest& rest) {
+  fields.copyFrom(rest.m_header);
+  params.copyFrom(rest.m_queryParams);
+}
+
+bool ClsRest::setHostHeader(Head& head, LogBase& log) {
+  if (!trimmedView(head.fields.valueOf("Host")).empty()) return true;
+  if (m_host.isEmpty() && !m_debugMode) return refuse("No value for Host header...", log);
+  const std::string host = m_host.isEmpty() ? "api.example.com" : hostFieldValue(m_host.view(), m_port, m_tls);
+  head.fields.replaceField("Host", host.c_str(), log);
   return true;
 }
 
-void ClsRest::setAuthBasic(LogBase& log) {
+void ClsRest::setAuthBasic(Head& head, LogBase& log) {
   const bool isHere = m_host.equalsIgnoreCaseUtf8("localhost") || m_host.equalsUtf8("127.0.0.1");
   if (!m_debugMode && !isHere && !m_connection->isTls() && !m_connection->isSshTunnel())
     return void(log.LogError("Tolvane disallows using Basic authentication over a non-secure connection."));
-  StringBuffer login, password, value("Basic ");
-  for (StringBuffer* secret : {&login, &password, &value}) secret->setSecureFlag(true);
-  m_basicLogin.getSecStringSb(m_secretKey, login, log);
-  m_basicPassword.getSecStringSb(m_secretKey, password, log);
-  login.appendChar(':');
-  login.appendSb(password);
-  value.appendBase64(login.getString(), login.getSize());
+  StringBuffer pair(m_login.basic->name.view()), value("Basic ");
+  for (StringBuffer* secret : {&pair, &value}) secret->setSecureFlag(true);
+  pair.appendChar(':');
+  pair.append(m_login.basic->password.view());
+  value.appendBase64(pair.getString(), pair.getSize());
   LogNull noLog;
-  m_header.replaceField("Authorization", value.getString(), noLog);
+  head.fields.replaceField("Authorization", value.getString(), noLog);
 }
 
-bool ClsRest::setBearerToken(const TokenSource& source, const char* missing, LogBase& log) {
-  if (!source.owner) return true;
+bool ClsRest::setBearerToken(Head& head, LogBase& log) {
   XString token, type;
   token.setSecureX(true);
-  source.read(*source.owner, token, type);
-  if (token.isEmpty()) return refuse(missing, log);
+  m_login.token.read(*m_login.token.owner, token, type);
+  if (token.isEmpty()) return refuse(m_login.token.missing, log);
   if (!type.isEmpty() && !type.equalsIgnoreCaseUtf8("Bearer")) {
     log.LogError("Unrecognized token type");
     log.LogDataX("token_type", type);
@@ -129,56 +121,42 @@ bool ClsRest::setBearerToken(const TokenSource& source, const char* missing, Log
   value.setSecureFlag(true);
   value.append(token.view());
   LogNull noLog;
-  m_header.replaceField("Authorization", value.getString(), noLog);
+  head.fields.replaceField("Authorization", value.getString(), noLog);
   return true;
 }
 
-// Start line, fields and the empty line. The logins are not exclusive: the last one that is set stands.
-bool ClsRest::buildHead(string_view verb, string_view path, const Head& head, StringBuffer& out, LogBase& log) {
+// But for OAuth 1.0a, whose parameters have to be there before the URL is made.
+bool ClsRest::setAuthorization(string_view verb, string_view path, Head& head, LogBase& log) {
+  if (m_login.basic) setAuthBasic(head, log);
+  if (m_login.token.owner) return setBearerToken(head, log);
+  if (m_login.azureSas) return addAzureSasAuthorization(head, log);
+  if (m_login.aws)
+    return addAuthAws(verb, path, head, log) || refuse("Unable to add AWS authorization header.", log);
+  return !m_login.azureStorage || addAuthAzureStorage(verb, path, head, log) ||
+         refuse("Unable to add Azure authorization.", log);
+}
+
+// Start line, fields and the empty line.
+bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "sendReqHeader");
   if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
-  // A field that is not sent must not be signed.
-  StringBuffer contentType;
-  m_header.getFieldValue("Content-Type", contentType);
-  if (head.skip.contentType) m_header.removeField("Content-Type", true);
-  // Who sends a form of his own has no use for them either, but a signature among them must arrive.
-  const bool signsQuery = m_oauth1 && m_oauth1InQuery && !head.sendsForm;
+  // Who sends a form of his own has no use for the parameters either, but a signature among them must arrive.
   const bool leavesParamsOut =
-      head.sendsForm ||
-      (!signsQuery && head.bodySize > 0 && contentType.containsSubstringNoCase("application/x-www-form-urlencoded"));
-
-  const auto sign = [&] {
-    StringBuffer whole(path);
-    const auto signOAuth1 = [&] {
-      m_header.removeField("Authorization", true);
-      return addAuthOAuth1(verb, path, log);
-    };
-    if (signsQuery && !signOAuth1()) return refuse("Unable to add OAuth1 header.", log);
-    if (!leavesParamsOut) appendQueryParams(whole);
-    m_lastHeader.clear();
-    if (!setHostHeader(log)) return refuse("Unable to set Host header.", log);
-    if (!buildStartLine(verb, whole.view(), m_lastStartLine, log)) return false;
-    if (m_oauth1 && !m_oauth1InQuery && !signOAuth1()) return refuse("Unable to add OAuth1 header..", log);
-    if (!m_oauth1 && !m_oauth2.owner && !m_authAws && !m_azureAd.owner && !m_authAzureStorage && !m_google.owner &&
-        !m_basicLogin.isEmpty())
-      setAuthBasic(log);
-    if (m_authAzureSas) addAzureSasAuthorization(log);
-    if (m_authAws && !addAuthAws(verb, whole.view(), head.hash, log))
-      return refuse("Unable to add AWS authorization header.", log);
-    if (!setBearerToken(m_google, "No Google API access token.", log) ||
-        !setBearerToken(m_oauth2, "No OAuth2 access token.", log) ||
-        !setBearerToken(m_azureAd, "No Azure AD access token.", log))
-      return false;
-    return !m_authAzureStorage || addAuthAzureStorage(verb, whole.view(), head, log) ||
-           refuse("Unable to add Azure authorization.", log);
-  };
-  const bool ok = sign();
-  if (head.skip.contentType && !contentType.isEmpty())
-    m_header.appendField("Content-Type", contentType.getString(), log);
-  if (!ok) return false;
+      head.sendsForm || (!(m_login.oauth1 && m_login.isInQuery) && head.bodySize > 0 &&
+                         findNoCase(head.fields.valueOf("Content-Type"), "application/x-www-form-urlencoded") !=
+                             string_view::npos);
+  if (head.skip.contentType) head.fields.removeField("Content-Type", true);  // what is not sent must not be signed
+  m_lastHeader.clear();
+  if (!setHostHeader(head, log)) return refuse("Unable to set Host header.", log);
+  if (m_login.oauth1 && !head.sendsForm && !addAuthOAuth1(verb, path, head, log))
+    return refuse("Unable to add OAuth1 header.", log);
+  StringBuffer whole(path);
+  if (!leavesParamsOut) appendQueryParams(head.params, whole);
+  buildStartLine(verb, whole.view(), head, log);
+  if (!setAuthorization(verb, whole.view(), head, log)) return false;
 
   constexpr uint32_t kUtf8 = 65001;
-  m_header.getMimeHeaderHttp2(m_lastHeader, kUtf8, head.skip, log);
+  head.fields.getMimeHeaderHttp2(m_lastHeader, kUtf8, head.skip, log);
   out.setStringSb(m_lastStartLine);
   out.appendSb(m_lastHeader);
   if (log.m_verboseLogging) logMasked(log, "requestHeader", out.view());

@@ -103,7 +103,7 @@ bool ClsRest::fullRequestBody(const char* method, const XString& verb, const XSt
   }
   return frame.request(verb, answer, true, [&] {
     return bytes->isEmpty() ? sendReqNoBody(verb.view(), path, frame.sp, frame.log)
-                            : sendReqBody(verb.view(), path, *bytes, Form::Plain, frame.sp, frame.log);
+                            : sendReqBytes(verb.view(), path, *bytes, frame.sp, frame.log);
   });
 }
 
@@ -166,7 +166,7 @@ bool ClsRest::sendReqStringBody(const char* method, const XString& verb, const X
   RestFrame frame(*this, method, path, RestFrame::kSends, events);
   DataBuffer bytes;
   return frame.done(frame.begun() && textBodyToBinary(m_header, body, bytes, frame.log) &&
-                    sendReqBody(verb.view(), path, bytes, Form::Plain, frame.sp, frame.log));
+                    sendReqBytes(verb.view(), path, bytes, frame.sp, frame.log));
 }
 
 bool ClsRest::SendReqStringBody(const XString& verb, const XString& path, const XString& body, ProgressEvent* events) {
@@ -182,14 +182,14 @@ bool ClsRest::SendReqSb(const XString& verb, const XString& path, ClsStringBuild
 bool ClsRest::SendReqBinaryBody(const XString& verb, const XString& path, const DataBuffer& body,
                                 ProgressEvent* events) {
   RestFrame frame(*this, "SendReqBinaryBody", path, RestFrame::kSends, events);
-  return frame.done(frame.begun() && sendReqBody(verb.view(), path, body, Form::Plain, frame.sp, frame.log));
+  return frame.done(frame.begun() && sendReqBytes(verb.view(), path, body, frame.sp, frame.log));
 }
 
 bool ClsRest::SendReqBd(const XString& verb, const XString& path, ClsBinData* body, ProgressEvent* events) {
   DataBuffer bytes;
   body->GetBinary(bytes);
   RestFrame frame(*this, "SendReqBd", path, RestFrame::kSends, events);
-  return frame.done(frame.begun() && sendReqBody(verb.view(), path, bytes, Form::Plain, frame.sp, frame.log));
+  return frame.done(frame.begun() && sendReqBytes(verb.view(), path, bytes, frame.sp, frame.log));
 }
 
 bool ClsRest::SendReqFormUrlEncoded(const XString& verb, const XString& path, ProgressEvent* events) {

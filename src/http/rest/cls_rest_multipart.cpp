@@ -82,51 +82,31 @@ class PartWriter {
   LogBase& m_log;
 };
 
-// Sets a field for one request.
-class FieldForNow {
- public:
-  FieldForNow(MimeHeader& header, const char* name, const char* value, LogBase& log)
-      : m_header(header), m_name(name), m_had(header.getFieldValue(name, m_before)) {
-    header.replaceField(name, value, log);
-  }
-  ~FieldForNow() {
-    LogNull noLog;
-    m_header.replaceField(m_name, m_had ? m_before.getString() : nullptr, noLog);
-  }
-
- private:
-  MimeHeader& m_header;
-  const char* const m_name;
-  StringBuffer m_before;
-  const bool m_had;
-};
-
 }  // namespace
 
 bool ClsRest::sendReqMultipart(string_view verb, const XString& path, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendReqMultipart");
   if (m_parts.empty()) return refuse("No request sub-parts exist.", log);
-  if (!beginsNoCase(trimmedView(m_header.valueOf("Content-Type")), "multipart"))
-    m_header.replaceField("Content-Type", "multipart/form-data", log);
+  Head head(*this);
+  if (!beginsNoCase(trimmedView(head.fields.valueOf("Content-Type")), "multipart"))
+    head.fields.replaceField("Content-Type", "multipart/form-data", log);
   RestBody body;
-  if (!PartWriter(body, log).writeParts(m_header, m_parts)) return refuse("Failed to render multipart body.", log);
+  if (!PartWriter(body, log).writeParts(head.fields, m_parts)) return refuse("Failed to render multipart body.", log);
 
   bool ok;
   const bool hasStream = std::ranges::any_of(body.pieces, [](const auto& piece) { return bool(piece.stream); });
   if (!hasStream) {
     if (log.m_verboseLogging) log.LogDataInt64("szMultipartBody", int64_t(body.size()));
-    ok = !body.failed && sendReqBody(verb, path, body.pieces.front().bytes, Form::Rendered, sp, log);
+    ok = !body.failed && sendReqBody(verb, path, body.pieces.front().bytes, Form::Rendered, head, sp, log);
   } else if (body.chunked) {
     log.LogInfo("Has streaming body...");
     for (RestBody::Piece& piece : body.pieces) piece.length = -1;
-    const FieldForNow chunked(m_header, "Transfer-Encoding", "chunked", log);
-    Head head;
+    head.fields.replaceField("Transfer-Encoding", "chunked", log);
     head.skip = {.contentLength = true};
     ok = sendRequest(verb, path, head, body, sp, log);
   } else {
     log.LogDataInt64("totalMultipartBodySize", int64_t(body.size()));
-    m_header.replaceField("Content-Length", std::to_string(body.size()).c_str(), log);
-    Head head;
+    head.fields.replaceField("Content-Length", std::to_string(body.size()).c_str(), log);
     head.skip = {.transferEncoding = true, .contentEncoding = true, .contentTransferEncoding = true};
     head.hash = awsBodyHash(nullptr);
     ok = sendRequest(verb, path, head, body, sp, log);
@@ -152,21 +132,21 @@ bool ClsRest::sendReqStreamBody(string_view verb, const XString& path, ClsStream
   const int64_t length = stream.get_Length();
   const std::string compression = bodyCompression(m_header.valueOf("Content-Encoding"), log);
   RestBody body;
-  Head head;
+  Head head(*this);
 
-  if (!m_authAws && !m_authAzureStorage && !m_streamNonChunked && !m_host.containsSubstringNoCaseUtf8("dropbox")) {
+  if (!m_login.aws && !m_login.azureStorage && !m_streamNonChunked && !m_host.containsSubstringNoCaseUtf8("dropbox")) {
     body.chunked = true;
     body.addStream(*reader, -1, compression);
-    const FieldForNow chunked(m_header, "Transfer-Encoding", "chunked", log);
+    head.fields.replaceField("Transfer-Encoding", "chunked", log);
     head.skip = {.contentLength = true, .contentTransferEncoding = true};
     return sendRequest(verb, path, head, body, sp, log);
   }
 
   head.hash = awsBodyHash(nullptr);
-  if (m_authAws ? !head.hash.empty() && length >= 0 : length > 0 && compression.empty()) {
+  if (m_login.aws ? !head.hash.empty() && length >= 0 : length > 0 && compression.empty()) {
     if (log.m_verboseLogging) log.LogDataInt64("szStream", length);
     body.addStream(*reader, length, {});
-    const FieldForNow size(m_header, "Content-Length", std::to_string(length).c_str(), log);
+    head.fields.replaceField("Content-Length", std::to_string(length).c_str(), log);
     head.skip = {.transferEncoding = true, .contentEncoding = true, .contentTransferEncoding = true};
     return sendRequest(verb, path, head, body, sp, log);
   }
@@ -174,7 +154,7 @@ bool ClsRest::sendReqStreamBody(string_view verb, const XString& path, ClsStream
   body.addStream(*reader, -1, compression);
   DataBuffer bytes;
   return streamToDataBuffer(body.pieces.front(), m_idleTimeoutMs, bytes, sp, log) &&
-         sendReqBody(verb, path, bytes, Form::Encoded, sp, log);
+         sendReqBody(verb, path, bytes, Form::Encoded, head, sp, log);
 }
 
 }  // namespace tolvane

@@ -12,6 +12,7 @@
 #include "http/rest/rest_parts.h"
 #include "io/limited_buffer.h"
 #include "platform/system.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -113,6 +114,16 @@ class StreamSink : public _qxOutput {
   const Ref<ClsStream> m_stream;
 };
 
+// Whether the bytes begin a deflated body without the header of zlib, as some servers send it.
+bool isRawDeflate(const DataBuffer& start, LogBase& log) {
+  TolvaneDeflate inflate;
+  DataBuffer none, out;
+  LimitedBuffer limited(out, 1 << 20);
+  LogNull quiet;
+  return inflate.beginInflate(false, nullptr, 0, none, log, nullptr) &&
+         inflate.moreInflate(start.getData(), start.getSize(), limited, quiet, nullptr) && !out.isEmpty();
+}
+
 // Unpacks what passes. Bytes that are not packed, whatever the header says, pass as they are.
 class Unpacker : public _qxOutput {
  public:
@@ -123,14 +134,15 @@ class Unpacker : public _qxOutput {
     if (m_memory) m_memory->setLimit(mostUnpacked(m_numPacked, kLargeAnswer));
     if (m_stage == Stage::Begin) {
       if (!m_start.append(bytes, n)) return false;
-      if (m_start.getSize() < 2) return true;
-      begin(log);
-      return write(m_start.getData(), m_start.getSize(), io, log);
+      return !begin(false, log) || write(m_start.getData(), m_start.getSize(), io, log);
     }
     return write(static_cast<const uint8_t*>(bytes), n, io, log);
   }
   bool end(_qxIoParams& io, LogBase& log) {
-    if (m_stage == Stage::Begin) return m_start.isEmpty() || m_out.writeDb(m_start, io, log);
+    if (m_stage == Stage::Begin &&
+        !(m_start.isEmpty() || (begin(true, log) && write(m_start.getData(), m_start.getSize(), io, log))))
+      return false;
+    if (m_stage == Stage::Begin) return true;
     return m_stage == Stage::AsItIs || (m_isGzip ? m_gzip.end(log) : m_deflate.inflatedCompletely(log)) ||
            refuse("The compressed response body is damaged.", log);
   }
@@ -138,14 +150,20 @@ class Unpacker : public _qxOutput {
  private:
   enum class Stage : uint8_t { Begin, Packed, AsItIs };
 
-  void begin(LogBase& log) {
+  // False: there is too little to tell how the body is packed.
+  bool begin(bool isAll, LogBase& log) {
+    constexpr uint32_t kTells = 512;  // of text that is not packed at all
+    if (m_start.getSize() < 2 && !isAll) return false;
     const uint32_t first = m_start.byteAt(0), second = m_start.byteAt(1);
-    const bool isPacked = m_isGzip ? first == 0x1F && second == 0x8B
-                                   : (first & 15) == 8 && (first * 256 + second) % 31 == 0;  // the header of zlib
+    const bool hasHeader = m_isGzip ? first == 0x1F && second == 0x8B
+                                    : (first & 15) == 8 && (first * 256 + second) % 31 == 0;  // that of zlib
+    if (!hasHeader && !m_isGzip && m_start.getSize() < kTells && !isAll) return false;
+    const bool isPacked = hasHeader || (!m_isGzip && isRawDeflate(m_start, log));
     m_stage = isPacked ? Stage::Packed : Stage::AsItIs;
     DataBuffer none;
     if (isPacked && m_isGzip) m_gzip.begin({});
-    if (isPacked && !m_isGzip) m_deflate.beginInflate(true, nullptr, 0, none, log, nullptr);
+    if (isPacked && !m_isGzip) m_deflate.beginInflate(hasHeader, nullptr, 0, none, log, nullptr);
+    return true;
   }
   bool write(const uint8_t* bytes, size_t n, _qxIoParams& io, LogBase& log) {
     if (m_stage == Stage::AsItIs) return m_out.writeBytes(bytes, n, io, log);
@@ -168,14 +186,6 @@ uint64_t ClsRest::getResponseContentLength() const {
   return m_responseHeader && m_responseHeader->hasContentLength() ? uint64_t(m_responseHeader->getContentLength()) : 0;
 }
 
-// An answer that tells nothing about its body has one up to the end of the connection. But some servers mean that there
-// is none: they say no more until they are asked again.
-static bool hasMoreToSay(const RestAnswer& answer, Socket2& connection, SocketParams& sp, LogBase& log) {
-  constexpr uint32_t kMaxWaitMs = 500;
-  return answer.reader.hasUnread() || connection.getReadAheadBuffer()->getViewSize() != 0 ||
-         connection.waitReadable(kMaxWaitMs, sp, log);
-}
-
 // Leaves the connection ready for the next request, or closed.
 bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, SocketParams& sp, LogBase& log) {
   if (m_step == Step::BodyToCome) {
@@ -186,12 +196,12 @@ bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, Socke
       ok = answer.reader.readChunked(target, sp, log);
     } else if (header.hasContentLength()) {
       ok = answer.reader.readCounted(uint64_t(header.getContentLength()), target, sp, log);
-    } else if (m_ends = m_ends || hasMoreToSay(answer, *m_connection, sp, log); m_ends) {
-      log.LogInfo("Reading response body until connection is closed..");
-      ok = answer.reader.readToEnd(target, sp, log);
     } else {
-      log.LogError("No Content-Length header AND not a chunked response.  Assuming no response body.");
-      ok = !sp.m_aborted;
+      // Some servers forget to close the connection: then their silence is the end. It is of no use any more, since what
+      // comes later would count as the next answer.
+      log.LogInfo("Reading response body until connection is closed..");
+      const bool saysItsEnd = std::exchange(m_ends, true);
+      ok = answer.reader.readToEnd(target, sp, log) || (!saysItsEnd && sp.isTimeoutOnly());
     }
     if (!ok) {
       sp.logSocketResults("readResponseBody", log);
@@ -223,8 +233,8 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
     return readEventStream(memory, stream, sp, log);
   }
   header.getFieldValue("Content-Encoding", encoding);
-  // What goes into a stream as a whole is kept as the server has packed it.
-  const std::string compression = stream && !isChunked ? "" : bodyCompression(encoding.view(), log);
+  if (encoding.equalsIgnoreCase("x-gzip")) encoding.setString("gzip");
+  const std::string compression = bodyCompression(encoding.view(), log);
   if (memory && !isChunked && getResponseContentLength() >= UINT32_MAX) {
     log.LogDataInt64("contentLength", header.getContentLength());
     dropConnection(log);
@@ -326,9 +336,10 @@ bool ClsRest::readToStream(RestAnswer& answer, ClsStream& stream, bool setCharse
     }
   }
   stream.beginEngineOutput(sp.isAsyncCall());
-  const bool ok = readBody(answer, nullptr, &stream, sp, log);
+  const bool ok = readBody(answer, nullptr, &stream, sp, log) &&
+                  stream.writeStreamBytes("", 0, sp, log);  // an empty answer makes an empty file
   stream.endEngineOutput();
-  stream.WriteClose();
+  stream.closeAfterEngine();
   return ok;
 }
 
@@ -344,12 +355,18 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
     log.LogDataSb("ContentType", type);
     return false;
   }
-  if (type.containsSubstring("text/xml") || type.containsSubstring("application/xml")) {
+  const bool isXml = type.containsSubstring("text/xml") || type.containsSubstring("application/xml") ||
+                     type.containsSubstring("+xml");
+  const bool isJson = type.containsSubstring("json");
+  if (m_responseHeader) m_responseHeader->getCharset(charset);
+  StringBuffer declared;
+  if (isXml) DataBuffer::getXmlEncoding(std::string(body.view().substr(0, 200)).c_str(), declared);
+  // Many services name the charset of their system in the header, and write UTF-8 all the same.
+  const bool isUtf8 = (isXml || isJson) && isValidUtf8(body.getData(), body.getSize());
+  if (isXml && (!declared.isEmpty() || charset.isEmpty())) {
     body.convertXmlToUtf8(log);
-  } else if (!type.containsSubstring("json")) {
-    if (m_responseHeader) m_responseHeader->getCharset(charset);
-    if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8"))
-      return out.appendFromCharsetDb(body, charset.getString());
+  } else if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8") && !isUtf8) {
+    return out.appendFromCharsetDb(body, charset.getString());
   }
   return out.isEmpty() ? out.takeUtf8Db(body)
                        : out.appendUtf8N(reinterpret_cast<const char*>(body.getData()), body.getSize());

@@ -7,28 +7,34 @@
 namespace tolvane {
 
 bool ClsRest::SetAuthOAuth2(ClsOAuth2* tokens) {
-  MethodFrame frame(*this, "SetAuthOAuth2");
-  m_oauth2 = {Ref<ClsBase>(tokens), [](ClsBase& owner, XString& token, XString& type) {
-                static_cast<ClsOAuth2&>(owner).get_AccessToken(token);
-                static_cast<ClsOAuth2&>(owner).get_TokenType(type);
-              }};
-  return frame.done(true);
+  Login login;
+  login.token = {Ref<ClsBase>(tokens),
+                 [](ClsBase& owner, XString& token, XString& type) {
+                   static_cast<ClsOAuth2&>(owner).get_AccessToken(token);
+                   static_cast<ClsOAuth2&>(owner).get_TokenType(type);
+                 },
+                 "No OAuth2 access token."};
+  return setLogin("SetAuthOAuth2", std::move(login));
 }
 
 bool ClsRest::SetAuthGoogle(ClsAuthGoogle* tokens) {
-  MethodFrame frame(*this, "SetAuthGoogle");
-  m_google = {Ref<ClsBase>(tokens), [](ClsBase& owner, XString& token, XString& /*type*/) {
-                static_cast<ClsAuthGoogle&>(owner).get_AccessToken(token);
-              }};
-  return frame.done(true);
+  Login login;
+  login.token = {Ref<ClsBase>(tokens),
+                 [](ClsBase& owner, XString& token, XString& /*type*/) {
+                   static_cast<ClsAuthGoogle&>(owner).get_AccessToken(token);
+                 },
+                 "No Google API access token."};
+  return setLogin("SetAuthGoogle", std::move(login));
 }
 
 bool ClsRest::SetAuthAzureAD(ClsAuthAzureAD* tokens) {
-  MethodFrame frame(*this, "SetAuthAzureAD");
-  m_azureAd = {Ref<ClsBase>(tokens), [](ClsBase& owner, XString& token, XString& /*type*/) {
-                 static_cast<ClsAuthAzureAD&>(owner).get_AccessToken(token);
-               }};
-  return frame.done(true);
+  Login login;
+  login.token = {Ref<ClsBase>(tokens),
+                 [](ClsBase& owner, XString& token, XString& /*type*/) {
+                   static_cast<ClsAuthAzureAD&>(owner).get_AccessToken(token);
+                 },
+                 "No Azure AD access token."};
+  return setLogin("SetAuthAzureAD", std::move(login));
 }
 
 }  // namespace tolvane

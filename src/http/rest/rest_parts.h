@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/bytes/data_buffer.h"
+#include "core/lists/pairs.h"
 #include "core/object/ref.h"
 #include "core/string/xstring.h"
 #include "io/cls_stream.h"
@@ -68,6 +69,7 @@ bool textBodyToBinary(const MimeHeader& header, const XString& text, DataBuffer&
 // Packs and encodes a body as the header's Content-Encoding and Content-Transfer-Encoding say.
 bool encodeBody(const MimeHeader& header, DataBuffer& body, ProgressMonitor* monitor, LogBase& log);
 void appendParamName(std::string_view name, StringBuffer& out);  // of a query or a form
+void appendQueryParams(const _qxParamSet& params, StringBuffer& path);
 // "gzip", "deflate" or nothing.
 std::string bodyCompression(std::string_view contentEncoding, LogBase& log);
 

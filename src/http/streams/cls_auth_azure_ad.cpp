@@ -13,7 +13,6 @@ bool ClsAuthAzureAD::ObtainAccessToken(ClsSocket* connection, ProgressEvent* eve
   CommandFrame frame(*this, "ObtainAccessToken", events);
   LogBase& log = frame.log;
   if (!frame.begun() || !checkObjectArg(connection, log)) return false;
-  forgetToken();
   bool isComplete = true;
   const auto need = [&](const XString& setting, const char* complaint) {
     if (setting.isEmpty()) isComplete = refuse(complaint, log);

@@ -18,10 +18,17 @@ static constexpr char kTokenHost[] = "www.googleapis.com", kTokenPath[] = "/oaut
 
 ClsAuthGoogle* ClsAuthGoogle::createNew() { return new (std::nothrow) ClsAuthGoogle; }
 
+void ClsAuthGoogle::put_JsonKey(const XString& json) {
+  const CritSecExitor lock(this);
+  m_jsonKey.copyFromX(json);
+  if (!json.isEmpty()) m_pfx = {};
+}
+
 bool ClsAuthGoogle::SetP12(ClsPfx* key) {
   MethodFrame frame(*this, "SetP12");
   if (!checkObjectArg(key, frame.log)) return false;
   m_pfx = Ref(key);
+  m_jsonKey.secureClear();  // the key that is set last counts
   return frame.done(true);
 }
 
@@ -85,7 +92,6 @@ bool ClsAuthGoogle::ObtainAccessToken(ClsSocket* connection, ProgressEvent* even
   CommandFrame frame(*this, "ObtainAccessToken", events);
   LogBase& log = frame.log;
   if (!frame.begun() || !checkObjectArg(connection, log)) return false;
-  forgetToken();
   StringBuffer assertion;
   if (!buildAssertion(assertion, log)) return frame.done(false);
   const Request request{

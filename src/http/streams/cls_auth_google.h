@@ -23,9 +23,9 @@ class ClsAuthGoogle : public _clsCloudToken {
   /// Seconds until the token ends; 0 without one.
   int32_t get_NumSecondsRemaining() { return secondsRemaining(m_expireNumSeconds); }
 
-  /// The text of the account's JSON key file.
+  /// The text of the account's JSON key file. Of this and `SetP12`, the one that is set last counts.
   void get_JsonKey(XString& out) { read(m_jsonKey, out); }
-  void put_JsonKey(const XString& json) { write(m_jsonKey, json); }
+  void put_JsonKey(const XString& json);
   /// The account's key as a `Pfx`. It needs the `EmailAddress`, too.
   bool SetP12(ClsPfx* key);
   /// The key that `SetP12` got.

@@ -39,11 +39,6 @@ int32_t _clsCloudToken::secondsRemaining(int32_t lifetime) {
   return m_requestTime != 0 && elapsed >= 0 && elapsed < lifetime ? int32_t(lifetime - elapsed) : 0;
 }
 
-void _clsCloudToken::forgetToken() {
-  m_accessToken.secureClear();
-  m_requestTime = m_lifetime = 0;
-}
-
 bool _clsCloudToken::obtain(const Request& request, ClsSocket& connection, SocketParams& sp, LogBase& log) {
   const auto rest = Ref<ClsRest>::adopt(ClsRest::createNew());
   if (!rest) return refuse("Out of memory.", log);

@@ -19,7 +19,7 @@ class _clsCloudToken : public ClsBase {
   /// The token to send to services.
   void get_AccessToken(XString& out) { read(m_accessToken, out); }
   void put_AccessToken(const XString& token) { write(m_accessToken, token); }
-  /// Whether the last request has brought a token.
+  /// Whether the service has given a token. It stays until there is a new one.
   bool get_Valid();
 
  protected:
@@ -33,7 +33,6 @@ class _clsCloudToken : public ClsBase {
   _clsCloudToken();
   void read(const XString& member, XString& out);
   void write(XString& member, const XString& value);
-  void forgetToken();
   bool obtain(const Request& request, ClsSocket& connection, SocketParams& sp, LogBase& log);
   int32_t secondsRemaining(int32_t lifetime);  // 0 without a valid token
 

@@ -255,8 +255,9 @@ Ref<ClsSocket> ClsOAuth2::acceptBrowser(Flow& flow, std::string& header, std::st
   }
 }
 
-// Takes the parameters, and answers with a page. The code counts only if the flow's own state came with it.
-bool ClsOAuth2::takeRedirect(Flow& flow, ClsSocket& browser, string_view header, std::string& failure) {
+// Takes the parameters, and answers with a page. A redirect counts only if the flow's own state came with it: others,
+// and what browsers ask for besides, such as an icon, end nothing.
+ClsOAuth2::Visit ClsOAuth2::answerBrowser(Flow& flow, ClsSocket& browser, string_view header, std::string& failure) {
   browser.put_HeartbeatMs(100);
   browser.put_MaxSendIdleMs(30000);
   browser.put_StringCharset(XString("utf-8"));
@@ -267,7 +268,7 @@ bool ClsOAuth2::takeRedirect(Flow& flow, ClsSocket& browser, string_view header,
   if (query != target.npos) params.loadUrlEncodedPairs(StringBuffer(target.substr(query + 1)), false);
 
   int numStates = 0;
-  StringBuffer code, state;
+  StringBuffer code, error, state;
   for (int i = 0; i < params.getNumParams(); ++i) {
     StringBuffer name, value;
     params.getParamByIndex(i, name, value);
@@ -276,40 +277,46 @@ bool ClsOAuth2::takeRedirect(Flow& flow, ClsSocket& browser, string_view header,
     state.setString(value.view());
   }
   params.getParamValue("code", code);
+  params.getParamValue("error", error);
   const bool isOurs = numStates == 1 && state.view() == flow.state;
-  if (isOurs) flow.code = code.view();
-  if (!code.isEmpty() && !isOurs) failure = "The state in the redirect is not the one that was sent.\r\n";
+  const Visit visit = isOurs && !code.isEmpty()                    ? Visit::HasCode
+                      : isOurs || (numStates == 0 && !error.isEmpty()) ? Visit::Denied
+                                                                       : Visit::Other;
+  if (visit == Visit::HasCode) flow.code = code.view();
 
   XString page;
   {
     const CritSecExitor lock(this);
-    if (m_flow.get() == &flow) m_redirectParams.copyFrom(params);
-    page.copyFromX(flow.code.empty() ? m_redirectDenyHtml : m_redirectAllowHtml);
+    if (m_flow.get() == &flow && visit != Visit::Other) m_redirectParams.copyFrom(params);
+    page.copyFromX(visit == Visit::HasCode ? m_redirectAllowHtml : m_redirectDenyHtml);
   }
-  const std::string answer = "HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nConnection: close\r\nContent-Length: " +
-                             std::to_string(page.view().size()) + "\r\n\r\n" + std::string(page.view());
+  const std::string status = visit == Visit::Other && code.isEmpty() ? "404 Not Found" : "200 OK";
+  const std::string answer = "HTTP/1.1 " + status + "\r\nContent-Type: text/html\r\nConnection: close\r\n" +
+                             "Content-Length: " + std::to_string(page.view().size()) + "\r\n\r\n" +
+                             std::string(page.view());
   const bool sent = browser.SendString(XString(answer.c_str()), &flow.events);
-  if (!sent) failure += withReason("Socket send response header failed, reason = ", browser.get_SendFailReason());
   browser.Close(200, nullptr);
-  return sent;
+  if (sent || visit == Visit::Other) return visit;
+  failure += withReason("Socket send response header failed, reason = ", browser.get_SendFailReason());
+  return Visit::Failed;
 }
 
 void ClsOAuth2::run(const std::shared_ptr<Flow>& flow) {
-  std::string info, header;
-  FlowState state = kFailed;
-  const Ref<ClsSocket> browser = acceptBrowser(*flow, header, info);
+  std::string info;
+  Visit visit = Visit::Other;
+  while (visit == Visit::Other) {
+    std::string header;
+    const Ref<ClsSocket> browser = acceptBrowser(*flow, header, info);
+    visit = browser ? answerBrowser(*flow, *browser, header, info) : Visit::Failed;
+  }
   flow->listener->Close(10, nullptr);
-  if (browser) {
+  FlowState state = visit == Visit::Denied ? kDenied : kFailed;
+  if (visit == Visit::HasCode) {
     {
       const CritSecExitor lock(this);
       if (m_flow == flow) m_state = kExchanging;
     }
-    if (takeRedirect(*flow, *browser, header, info)) {
-      if (!flow->code.empty())
-        state = exchangeCode(*flow, info) ? kHasTokens : kFailed;
-      else if (info.empty())
-        state = kDenied;
-    }
+    if (exchangeCode(*flow, info)) state = kHasTokens;
   }
   endFlow(flow, state, info);
 }

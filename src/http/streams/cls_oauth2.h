@@ -62,7 +62,7 @@ class ClsOAuth2 : public ClsBase {
   bool RefreshAccessToken(ProgressEvent* events);
   /// A header field for the requests of `RefreshAccessToken`. Without a value, it goes.
   bool SetRefreshHeader(const XString& name, const XString& value, ProgressEvent* events);
-  /// Asks for tokens over that socket, with its settings.
+  /// Asks for tokens over that socket, with its settings. If it leads elsewhere, it is connected to the `TokenEndpoint`.
   bool UseConnection(ClsSocket* socket);
   /// The token to send to services.
   void get_AccessToken(XString& out) { read(m_accessToken, out); }
@@ -138,7 +138,8 @@ class ClsOAuth2 : public ClsBase {
   void appendChallenge(Flow& flow, std::string& url);
   void run(const std::shared_ptr<Flow>& flow);  // on a thread of its own
   Ref<ClsSocket> acceptBrowser(Flow& flow, std::string& header, std::string& failure);
-  bool takeRedirect(Flow& flow, ClsSocket& browser, std::string_view header, std::string& failure);
+  enum class Visit : uint8_t { Other, Denied, HasCode, Failed };
+  Visit answerBrowser(Flow& flow, ClsSocket& browser, std::string_view header, std::string& failure);
   void endFlow(const std::shared_ptr<Flow>& flow, FlowState state, std::string_view info);
 
   // oauth2_token.cpp

@@ -47,10 +47,15 @@ bool ClsOAuth2::postForm(const Params& form, bool isRefresh, bool useBasicAuth, 
   for (const auto& [param, text] : form) rest->AddQueryParam(setText(name, param), setText(value, text));
 
   setText(name, endpoint.m_host.view());
+  // The socket may lead to another provider, who must not see the secrets of this one.
+  const auto takesSocket = [&] {
+    return socket->get_IsConnected() && rest->UseConnection(socket.get(), true) &&
+           rest->isConnectedTo(endpoint.origin());
+  };
   const bool connected =
-      socket ? (socket->get_IsConnected() ||
-                socket->Connect(name, endpoint.m_port, endpoint.m_ssl, socket->get_ConnectTimeoutMs(), events)) &&
-                   rest->UseConnection(socket.get(), true)
+      socket ? takesSocket() ||
+                   (socket->Connect(name, endpoint.m_port, endpoint.m_ssl, socket->get_ConnectTimeoutMs(), events) &&
+                    takesSocket())
              : rest->Connect(name, endpoint.m_port, endpoint.m_ssl, true, events);
   const auto failed = [&](const char* why, ClsBase& object) {
     XString log;
@@ -95,6 +100,10 @@ bool ClsOAuth2::takeTokens(const TokenAnswer& answer) {
   }
   const CritSecExitor lock(this);
   m_accessTokenResponse.copyFromX(answer.body);
+  // Who is too busy has refused nothing: the old token may still be good.
+  constexpr int32_t kTimedOut = 408, kTooMany = 429;
+  if (found[0].isEmpty() && (answer.status >= 500 || answer.status == kTimedOut || answer.status == kTooMany))
+    return false;
   for (int i = 0; i < 3; ++i) {
     // Many servers send a refresh token only once.
     if (places[i] != &m_refreshToken || !found[i].isEmpty()) places[i]->setFromSbUtf8(found[i]);
@@ -162,17 +171,17 @@ bool ClsOAuth2::exchangeCode(Flow& flow, std::string& info) {
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* events) {
   CommandFrame frame(*this, "RefreshAccessToken", events);  // a server may take each refresh token once only
   if (!frame.begun()) return false;
-  Params form = {{"refresh_token", std::string(m_refreshToken.view())},
-                 {"scope", ""},
-                 {"grant_type", "refresh_token"},
-                 {"client_id", std::string(m_clientId.view())}};
-  if (!m_clientSecret.isEmpty()) form.emplace_back("client_secret", m_clientSecret.view());
+  Params form = {
+      {"refresh_token", std::string(m_refreshToken.view())}, {"scope", ""}, {"grant_type", "refresh_token"}};
+  const bool basicAuth = m_useBasicAuth;
+  if (!basicAuth) form.emplace_back("client_id", m_clientId.view());
+  if (!basicAuth && !m_clientSecret.isEmpty()) form.emplace_back("client_secret", m_clientSecret.view());
   if (frame.log.m_verboseLogging) {
     frame.log.LogDataX("client_id", m_clientId);
     logMasked(frame.log, "tokenEndpoint", m_tokenEndpoint.view());
   }
   TokenAnswer answer;
-  if (!postForm(form, true, false, events, answer)) {
+  if (!postForm(form, true, basicAuth, events, answer)) {
     for (string_view rest = answer.failure; !rest.empty();) {  // with the log of the request
       const string_view line = rest.substr(0, rest.find("\r\n"));
       rest.remove_prefix(std::min(line.size() + 2, rest.size()));

@@ -38,7 +38,7 @@ test('AuthAzureAD sends its secret, and takes the token', async (t) => {
   ]) {
     assert.strictEqual((await obtain(t, auth, body, status)).ok, false);
     assert.match(auth.LastErrorText, complaint);
-    assert.deepStrictEqual([auth.AccessToken, auth.Valid, auth.NumSecondsRemaining], ['', false, 0]);
+    assert.deepStrictEqual([auth.AccessToken, auth.Valid, auth.NumSecondsRemaining > 3500], ['a/b', true, true]); // as long as it lasts
   }
   assert.ok((await obtain(t, auth, 'answer: "access_token" = "odd"')).ok);
   assert.strictEqual(auth.AccessToken, 'odd');
@@ -85,4 +85,6 @@ test('AuthGoogle signs what it asks for', async (t) => {
   Object.assign(auth, { EmailAddress: 'p12@x.test', SubEmailAddress: '' });
   assert.strictEqual(JSON.parse(await claimsOf()).iss, 'p12@x.test');
   assert.strictEqual(auth.GetP12().NumPrivateKeys, 1);
+  auth.JsonKey = JSON.stringify({ private_key: pem, client_email: 'new@x.test' });
+  assert.strictEqual(JSON.parse(await claimsOf()).iss, 'new@x.test'); // the key that was set last
 });

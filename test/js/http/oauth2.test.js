@@ -80,14 +80,16 @@ test('signs in with a challenge, and refreshes', async (t) => {
 test('a redirect counts only with its state', async (t) => {
   const { asked, ...endpoint } = await tokenEndpoint(t);
   const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, RedirectDenyHtml: 'D\u00E9nied' });
-  for (const [query, state] of [
-    ['error=access_denied&state=STATE', 4], ['state=STATE', 4], ['', 4],
-    ['code=x', 5], ['code=x&state=', 5], ['code=x&state=STATEx', 5], ['code=x&state=STATE&state=STATE', 5], ['code=x&State=STATE', 5],
-  ]) {
+  for (const query of ['error=access_denied&state=STATE', 'state=STATE', 'error=access_denied']) {
     const url = must(oauth2, 'StartAuth');
+    // Others end nothing, nor does the icon that a browser asks for.
+    for (const other of ['', 'code=x', 'code=x&state=', 'code=x&state=STATEx', 'code=x&state=STATE&state=STATE', 'code=x&State=STATE', 'error=x&state=other']) {
+      assert.strictEqual(await redirect(url, other), 'D\u00E9nied', other);
+    }
+    assert.strictEqual((await fetch(`${new URL(url).searchParams.get('redirect_uri')}favicon.ico`)).status, 404);
+    assert.strictEqual(oauth2.AuthFlowState, 1);
     assert.strictEqual(await redirect(url, query), 'D\u00E9nied', query);
-    assert.strictEqual(await ended(oauth2), state, query);
-    assert.strictEqual(/state in the redirect/.test(oauth2.FailureInfo), state === 5);
+    assert.strictEqual(await ended(oauth2), 4, query);
     assert.strictEqual(oauth2.GetRedirectRequestParam('error'), query.startsWith('error') ? 'access_denied' : null);
   }
   assert.strictEqual(asked.length, 0);
@@ -152,6 +154,7 @@ test('what the token endpoint may answer', async (t) => {
     { status: 400, body: { error: 'invalid_grant', refresh_token: 'hidden-one' } },
     { type: 'application/octet-stream', body: ' {"access_token":"n\\u0065w","refresh_token":""}' },
     { status: 500, body: { access_token: 'even so' } },
+    { status: 503, body: 'busy' },
     { body: { access_token: 1, x: 'y' } });
   const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, UseBasicAuth: true });
   let url = must(oauth2, 'StartAuth');
@@ -173,10 +176,11 @@ test('what the token endpoint may answer', async (t) => {
   must(oauth2, 'SetRefreshHeader', 'X-One', '1');
   must(oauth2, 'SetRefreshHeader', 'X-Two', '2');
   must(oauth2, 'SetRefreshHeader', 'X-One', '');
-  for (const [ok, token] of [[true, 'new'], [true, 'even so'], [false, '']]) {
+  for (const [ok, token] of [[true, 'new'], [true, 'even so'], [false, 'even so'], [false, '']]) {
     assert.deepStrictEqual([await succeeds(oauth2.RefreshAccessTokenAsync()), oauth2.AccessToken, oauth2.RefreshToken], [ok, token, 'keep me']);
   }
-  assert.deepStrictEqual(asked[2].form, { refresh_token: 'keep me', scope: '', grant_type: 'refresh_token', client_id: 'app', client_secret: secrets.ClientSecret });
+  assert.deepStrictEqual(asked[2].form, { refresh_token: 'keep me', scope: '', grant_type: 'refresh_token' });
+  assert.strictEqual(asked[2].headers.authorization, asked[0].headers.authorization);
   assert.deepStrictEqual([asked[2].headers['x-one'], asked[2].headers['x-two']], [undefined, '2']);
 });
 
@@ -190,4 +194,18 @@ test('tokens go only to a server with a good certificate, unless the script lend
   must(oauth2, 'UseConnection', new Socket());
   await redirect(must(oauth2, 'StartAuth'), 'code=x&state=STATE');
   assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
+});
+
+test('a socket that leads to another provider gets none of the secrets', async (t) => {
+  const [a, b] = [await tokenEndpoint(t, { body: { access_token: 'a' } }), await tokenEndpoint(t, { body: { access_token: 'b' } })];
+  const oauth2 = Object.assign(new OAuth2(), { ...secrets, RefreshToken: 'x' }), socket = new Socket();
+  must(oauth2, 'UseConnection', socket);
+  for (const [endpoint, token] of [[a, 'a'], [b, 'b']]) {
+    oauth2.TokenEndpoint = endpoint.TokenEndpoint;
+    assert.ok(await succeeds(oauth2.RefreshAccessTokenAsync()), oauth2.LastErrorText);
+    assert.deepStrictEqual([oauth2.AccessToken, endpoint.asked.length], [token, 1]);
+  }
+  oauth2.TokenEndpoint = b.TokenEndpoint.replace('http:', 'https:'); // nor does a server that speaks no TLS
+  assert.strictEqual(await succeeds(oauth2.RefreshAccessTokenAsync()), false);
+  assert.strictEqual(b.asked.length, 1);
 });
