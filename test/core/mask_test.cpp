@@ -27,6 +27,15 @@ TEST(Mask, TextsOfRequests) {
       {"http://h/?key=a&token=b&api_key=c&keys=d", "http://h/?key=***&token=***&api_key=***&keys=d"},
       {"http://h/a?sv=1&sig=a%2Fb http://h/?X-Amz-Date=1&X-Amz-Signature=0f",
        "http://h/a?sv=1&sig=*** http://h/?X-Amz-Date=1&X-Amz-Signature=***"},
+      {"user[password]=a&login_password=b&newPassword=c&ctl00$Password=d&u%5Bpassword%5D=e&reset_token=f&passing=g",
+       "user[password]=***&login_password=***&newPassword=***&ctl00$Password=***&u%5Bpassword%5D=***&reset_token=***&"
+       "passing=g"},
+      {"--b\r\nContent-Disposition: form-data; name=\"password\"\r\n\r\na\r\nb\r\n--b\r\nContent-Disposition: "
+       "form-data; name=\"x\"\r\n\r\nc\r\n--b--",
+       "--b\r\nContent-Disposition: form-data; name=\"password\"\r\n\r\n***\r\n--b\r\nContent-Disposition: "
+       "form-data; name=\"x\"\r\n\r\nc\r\n--b--"},
+      {"<w:Password Type=\"a\">b</w:Password><Key>c</Key><u password=\"d e\" id=\"1\"/><Password/>",
+       "<w:Password Type=\"a\">***</w:Password><Key>c</Key><u password=\"***\" id=\"1\"/><Password/>"},
       {"Cookie:", "Cookie:"},
       {"password=", "password="},
       {"{\"password\":\"cut\\", "{\"password\":\"***"},
@@ -35,6 +44,7 @@ TEST(Mask, TextsOfRequests) {
   for (const auto& c : cases) EXPECT_EQ(maskSecrets(c.text), c.shown);
   EXPECT_EQ(maskSecretValue(" Authorization ", "Bearer x y"), "Bearer ***");
   EXPECT_EQ(maskSecretValue("refresh_token", "x"), "***");
+  EXPECT_EQ(maskSecretValue("{token}", "x"), "***");
   EXPECT_EQ(maskSecretValue("Referer", "http://a:b@h/"), "http://a:***@h/");
 }
 

@@ -16,6 +16,22 @@ constexpr string_view kSecretNames[] = {"password", "passwd", "pass", "pwd", "cl
                                         // These sign URLs, which anybody can use who has them.
                                         "sig", "signature", "X-Amz-Signature", "X-Amz-Security-Token"};
 
+// Whatever stands around it: newPassword, login_password, user[password], ctl00$Password.
+bool hasSecretWord(string_view name) {
+  for (const string_view word : {"password", "passwd", "passphrase"})
+    if (findNoCase(name, word) != name.npos) return true;
+  for (const string_view end : {"pwd", "secret", "token", "apikey", "api_key"})
+    if (name.size() > end.size() && sameNoCase(name.substr(name.size() - end.size()), end)) return true;
+  return false;
+}
+
+bool isSecretName(string_view name) {
+  while (!name.empty() && !isAsciiAlnum(name.back())) name.remove_suffix(1);  // "{token}", "user[token]"
+  while (!name.empty() && !isAsciiAlnum(name.front())) name.remove_prefix(1);
+  return hasSecretWord(name) || std::any_of(std::begin(kSecretNames), std::end(kSecretNames),
+                                            [&](string_view secret) { return sameNoCase(name, secret); });
+}
+
 bool isNameByte(char c) { return isAsciiAlnum(c) || c == '_' || c == '-'; }
 
 // Where the secret of a header field begins; npos when the field has none.
@@ -41,11 +57,21 @@ string_view nextLine(string_view& text) {
 
 // The value that starts at p, behind "=" or a JSON name with its colon; empty when there is none to hide.
 string_view valueAt(string_view text, size_t p, bool json) {
+  const char quote = p < text.size() ? text[p] : '\0';
+  if (!json && (quote == '"' || quote == '\'')) return text.substr(p + 1, text.substr(p + 1).find(quote));
   if (!json) return text.substr(p, text.substr(p).find_first_of("& \t\r\n\"'<>;#"));
   if (text.substr(p, 1) != "\"") return {};
   size_t end = ++p;
   while (end < text.size() && text[end] != '"') end += text[end] == '\\' ? 2 : 1;
   return text.substr(p, std::min(end, text.size()) - p);
+}
+
+// Whether a name is that of an element in XML, with or without a prefix: "<a:Password>".
+bool isElement(string_view text, size_t name) {
+  if (name > 0 && text[name - 1] == ':') {
+    for (--name; name > 0 && isNameByte(text[name - 1]);) --name;
+  }
+  return name > 0 && text[name - 1] == '<';
 }
 
 // Copies a line that is no header field and hides the values of parameters.
@@ -76,10 +102,19 @@ void appendWithoutParams(string_view line, std::string& out) {
     size_t end = p;
     while (end < line.size() && isNameByte(line[end])) ++end;
     const string_view name = line.substr(p, end - p);
+    const size_t start = p;
     p = end;
-    if (p == line.size() || std::none_of(std::begin(kSecretNames), std::end(kSecretNames),
-                                         [&](string_view secret) { return sameNoCase(name, secret); }))
+    if (p == line.size() || !isSecretName(name)) continue;
+    if (isElement(line, start) && hasSecretWord(name)) {
+      const size_t close = line.find('>', p);
+      if (close != line.npos && line[close - 1] != '/') hide(line.substr(close + 1, line.find('<', close) - close - 1));
+      p = std::max(p, copied);
       continue;
+    }
+    // Of a name such as "user[password]", which may be encoded.
+    if (line[p] == ']') ++p;
+    if (sameNoCase(line.substr(p, 3), "%5D")) p += 3;
+    if (p == line.size()) continue;
     if (line[p] == '=') {
       hide(valueAt(line, p + 1, false));
     } else if (line[p] == '"') {
@@ -97,8 +132,19 @@ void appendWithoutParams(string_view line, std::string& out) {
 std::string maskSecrets(string_view text) {
   std::string out;
   out.reserve(text.size() + 16);
+  bool isSecretPart = false;  // of a form with parts
   while (!text.empty()) {
     const string_view line = nextLine(text);
+    if (beginsNoCase(line, "Content-Disposition:")) {
+      const size_t name = findNoCase(line, "name=\"");
+      isSecretPart = name != line.npos && isSecretName(line.substr(name + 6, line.find('"', name + 6) - name - 6));
+    }
+    if (isSecretPart && trimmedView(line).empty()) {
+      out.append(line).append(kMask).append("\r\n");
+      while (!text.empty() && !text.starts_with("--")) nextLine(text);
+      isSecretPart = false;
+      continue;
+    }
     const size_t colon = std::min(line.find(':'), line.size());
     const string_view value = trimmedView(line.substr(std::min(colon + 1, line.size())));
     const size_t secret = secretInField(trimmedView(line.substr(0, colon)), value);
@@ -115,8 +161,7 @@ std::string maskSecrets(string_view text) {
 
 std::string maskSecretValue(string_view name, string_view value) {
   name = trimmedView(name);
-  const bool isParam = std::any_of(std::begin(kSecretNames), std::end(kSecretNames),
-                                   [&](string_view secret) { return sameNoCase(name, secret); });
+  const bool isParam = isSecretName(name);
   value = trimmedView(value);
   size_t secret = secretInField(name, value);
   if (secret == value.npos && isParam) secret = 0;

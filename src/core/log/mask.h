@@ -11,8 +11,8 @@ namespace tolvane {
 // A text of any kind, such as a whole request. Hidden are
 // - the values of the fields Authorization and Proxy-Authorization, but for their scheme, Cookie and Set-Cookie, and of
 // those whose name ends in "key" or "token",
-// - the values of parameters that carry secrets (password, client_secret, access_token ...), in forms, queries and
-// JSON, and the signatures of URLs,
+// - the values of parameters that carry secrets (password, client_secret, access_token, user[newPassword] ...), in
+// forms with and without parts, queries, JSON and XML, and the signatures of URLs,
 // - the password of a URL.
 std::string maskSecrets(std::string_view text);
 

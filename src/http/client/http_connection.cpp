@@ -9,6 +9,7 @@
 #include "http/message/http_request_data.h"
 #include "http/message/response_header.h"
 #include "net/connection/cls_tls.h"
+#include "net/connection/system_proxy.h"
 #include "net/socket/socket_wait.h"
 #include "net/tls/tls_session_info.h"
 
@@ -35,6 +36,7 @@ class HttpConnection::ProxyInUse {
       : m_settings(settings),
         m_isOfSystem(settings.m_useIEProxy && settings.m_httpProxyHostname.isEmpty()),
         m_portBefore(settings.m_httpProxyPort) {
+    if (m_isOfSystem && isOutsideSystemProxy(target.host, target.port)) return;
     settings.getProxyHostPort(target.tls, host, port, log);
     target.viaProxy = settings.hasHttpProxy() && !target.tls && settings.m_httpProxyForHttp &&
                       !settings.isProxyAuthNtlmDigestNegotiate();

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "http/message/response_header.h"
+#include "net/login/digest_parts.h"
 #include "net/login/http_digest.h"
 #include "net/login/ntlm.h"
 #include "net/login/sspi.h"
@@ -29,8 +30,9 @@ bool isParameter(string_view piece) {
 }
 
 // What the server says to the scheme, without its name. One field may hold the challenges of several schemes, with
-// commas between them as between their parameters.
-bool findChallenge(const HttpResponseHeader& response, string_view scheme, std::string& out) {
+// commas between them as between their parameters. Of several for one scheme, the first counts that is fit.
+template <class IsFit>
+bool findChallenge(const HttpResponseHeader& response, string_view scheme, std::string& out, IsFit isFit) {
   StringBuffer name, value;
   for (int i = 0; i < response.getNumFields(); ++i) {
     name.clear();
@@ -47,17 +49,35 @@ bool findChallenge(const HttpResponseHeader& response, string_view scheme, std::
       }
       const string_view piece = trimmedView(text.substr(start, end - start));
       if (piece.empty()) continue;
-      if (found) {
-        if (!isParameter(piece)) break;  // the next scheme
+      if (found && isParameter(piece)) {
         out.append(", ").append(piece);
-      } else if (beginsChallenge(piece, scheme)) {
+        continue;
+      }
+      if (found && isFit(out)) return true;  // here begins the next one
+      found = false;
+      if (beginsChallenge(piece, scheme)) {
         found = true;
         out = trimmedView(piece.substr(scheme.size()));
       }
     }
-    if (found) return true;
+    if (found && isFit(out)) return true;
   }
   return false;
+}
+
+bool findChallenge(const HttpResponseHeader& response, string_view scheme, std::string& out) {
+  return findChallenge(response, scheme, out, [](const std::string&) { return true; });
+}
+
+// Servers list what they like best first. One that names only others gets MD5.
+bool findDigest(const HttpResponseHeader& response, std::string& out) {
+  const auto isKnown = [](const std::string& challenge) {
+    const std::string algorithm = AuthParams(challenge).valueOf("algorithm");
+    for (const string_view known : {"", "MD5", "MD5-sess", "SHA-256", "SHA-256-sess"})
+      if (sameNoCase(trimmedView(algorithm), known)) return true;
+    return false;
+  };
+  return findChallenge(response, "Digest", out, isKnown) || findChallenge(response, "Digest", out);
 }
 
 }  // namespace
@@ -73,7 +93,7 @@ HttpLogin::~HttpLogin() = default;
 void HttpLogin::startAgain() {
   m_value.clear();
   m_step = Step::None;
-  m_finished = false;
+  m_finished = m_wasStale = false;
   m_ntlm = {};
   m_negotiate.reset();
 }
@@ -81,13 +101,19 @@ void HttpLogin::startAgain() {
 bool HttpLogin::answerChallenge(const HttpResponseHeader& response, const Request& request, const HttpAccount& account,
                                 ProgressMonitor* monitor, LogBase& log) {
   m_value.clear();
-  if (m_finished) return false;
+  std::string challenge;
+  const bool wantsDigest = findDigest(response, challenge);
+  // The server knows the login, but wants it with a newer number.
+  const bool isStale = m_step == Step::None && wantsDigest && !m_wasStale &&
+                       sameNoCase(AuthParams(challenge).valueOf("stale"), "true");
+  if (m_finished && !isStale) return false;
+  m_wasStale = m_finished;
   const LogContextExitor context(log, "computeAuthorization");
   if (account.password.isEmpty()) return refuse("Password is empty.", log);
-  std::string challenge;
-  if (findChallenge(response, "Digest", challenge)) {
+  if (wantsDigest) {
     report(monitor, "Starting Digest Authentication");
     m_finished = true;
+    response.restoreBytes(challenge);
     return calcDigestAuthHeader(account.login.view(), account.password.view(), request.verb, request.path,
                                 "Digest " + challenge, m_value, log);
   }

@@ -50,6 +50,7 @@ class HttpLogin {
   StringBuffer m_value;
   Step m_step = Step::None;
   bool m_finished = false;  // a further 401 is the answer
+  bool m_wasStale = false;  // but for one with a new number
   Ref<ClsNtlm> m_ntlm;
   std::unique_ptr<TolvaneSSPI> m_negotiate;
 };

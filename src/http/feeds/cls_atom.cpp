@@ -3,6 +3,7 @@
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "http/feeds/feed_download.h"
 #include "text/cls_date_time.h"
 #include "text/date_parser.h"
@@ -78,7 +79,9 @@ bool ClsAtom::DownloadAtom(const XString& url, ProgressEvent* events) {
 
 bool ClsAtom::ToXmlString(XString& out) {
   const LightFrame frame(*this, "ToXmlString");
-  return m_top->GetXml(out);
+  const bool ok = m_top->GetXml(out);
+  out.getUtf8Sb_rw().removeControlChars();  // no reader takes a feed that has some
+  return ok;
 }
 
 XmlPtr ClsAtom::child(const XString& tag, int32_t index, LogBase& log) {
@@ -91,7 +94,13 @@ int32_t ClsAtom::addText(const XString& tag, const char* text, const char* type,
   const XmlPtr added(m_top->newChild(tag.getUtf8(), text, log));
   if (!added) return -1;
   if (type) setType(*added, type, log);
-  return m_top->numChildrenHavingTag(tag.getUtf8()) - 1;
+  return lastIndexOf(tag);
+}
+
+int32_t ClsAtom::lastIndexOf(const XString& tag) {
+  std::string name(tag.view());
+  std::erase_if(name, isTextSpace);  // as it was added
+  return m_top->numChildrenHavingTag(name.c_str()) - 1;
 }
 
 int32_t ClsAtom::addTree(const XString& tag, const XString& xml, const char* type, LogBase& log) {
@@ -99,7 +108,7 @@ int32_t ClsAtom::addTree(const XString& tag, const XString& xml, const char* typ
   if (!added) return -1;
   if (type) setType(*added, type, log);
   const XmlPtr tree = parse(xml, log);
-  return tree && added->addChildTree(-1, *tree, log) ? m_top->numChildrenHavingTag(tag.getUtf8()) - 1 : -1;
+  return tree && added->addChildTree(-1, *tree, log) ? lastIndexOf(tag) : -1;
 }
 
 int32_t ClsAtom::AddElement(const XString& tag, const XString& value) {

@@ -34,7 +34,9 @@ bool ClsRss::DownloadRss(const XString& url, ProgressEvent* events) {
 
 bool ClsRss::ToXmlString(XString& out) {
   const LightFrame frame(*this, "ToXmlString");
-  return m_element->GetXml(out);
+  const bool ok = m_element->GetXml(out);
+  out.getUtf8Sb_rw().removeControlChars();  // no reader takes a feed that has some
+  return ok;
 }
 
 // ---- Elements ----

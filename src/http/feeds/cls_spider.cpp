@@ -10,6 +10,7 @@
 #include "docs/html/html_entities.h"
 #include "docs/html/html_help.h"
 #include "docs/html/html_tag.h"
+#include "http/feeds/robot_rules.h"
 #include "http/message/canonical_url.h"
 #include "http/message/url_object.h"
 #include "text/content_coding.h"
@@ -35,7 +36,8 @@ std::string hostOf(std::string_view url) {
 bool isInside(const std::string& host, std::string_view domain) {
   const size_t colon = domain.find(':');
   if (colon == domain.rfind(':')) domain = domain.substr(0, colon);  // else it is an IPv6 address
-  return contains(host, sentHostName(domain));
+  const std::string name = sentHostName(domain);
+  return !name.empty() && (sameNoCase(host, name) || (host.size() > name.size() && host.ends_with("." + name)));
 }
 
 // What is no page, or belongs to advertising.
@@ -80,6 +82,17 @@ std::string unwrapRedirectLink(const std::string& link) {
   for (const std::string_view portal : {"http://rds.yahoo.com/", "http://us.rd.yahoo.com/"})
     if (link.starts_with(portal)) return behind("/*");
   return link.starts_with("/redir.php?") ? behind("url=") : link;
+}
+
+// What the links of a page are relative to, if it says so.
+std::string baseOf(std::string_view html) {
+  for (size_t at; (at = findNoCase(html, "<base")) != html.npos; html.remove_prefix(5)) {
+    html.remove_prefix(at);
+    if (html.size() < 6 || !isTextSpace(html[5])) continue;
+    const size_t length = html.find('>') + 1;
+    if (const std::string target = length ? targetOf(html.substr(0, length)) : ""; !target.empty()) return target;
+  }
+  return {};
 }
 
 }  // namespace
@@ -204,6 +217,7 @@ void ClsSpider::Initialize(const XString& domainOrUrl) {
   frame.log.LogDataX("domain", domainOrUrl);
   m_unspidered.clear();
   for (Texts* list : {&m_outbound, &m_spidered, &m_failed}) list->clear();
+  m_sites.clear();
   m_seen.reset(StringSeen::createNewObject(1000));
   m_robotsFetched = false;
   const std::string_view text = domainOrUrl.view();
@@ -222,6 +236,11 @@ bool ClsSpider::queue(std::string_view url) {
   const std::string host = hostOf(url);
   if (m_domain.empty()) m_domain = host;
   if (!host.empty() && !isInside(host, m_domain)) return false;
+  if (UrlObject parts; beginsNoCase(url, "http")) {
+    LogNull quiet;
+    parts.loadUrl(url, quiet);
+    if (std::ranges::find(m_sites, parts.origin()) == m_sites.end()) m_sites.push_back(parts.origin());
+  }
   m_unspidered.emplace_back(url);
   m_seen->addString(StringBuffer(url));
   return true;
@@ -242,6 +261,16 @@ bool ClsSpider::RecrawlLast(ProgressEvent* events) {
   return frame.done(crawl(m_unspidered.empty() ? 0 : m_unspidered.size() - 1, frame.sp, frame.log));
 }
 
+// A page may name any address: a login goes only to those that the script has named.
+bool ClsSpider::fetch(const std::string& url, XString& out, SocketParams& sp, LogBase& log) {
+  UrlObject parts;
+  parts.loadUrl(url, log);
+  const Origin here = parts.origin();
+  const auto known = std::ranges::find_if(m_sites, [&](const Origin& site) { return site.trusts(here); });
+  const Origin home = known != m_sites.end() ? *known : m_sites.empty() ? here : m_sites.front();
+  return httpRequestStr("GET", XString(url.c_str()), out, sp, log, &home);
+}
+
 bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "_crawl");
   m_lastHtml.clear();
@@ -254,7 +283,7 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
     m_lastModDate.clear();
     logMasked(log, "url", url);
     XString html;
-    if (!httpRequestStr("GET", XString(url.c_str()), html, sp, log)) {
+    if (!fetch(url, html, sp, log)) {
       m_failed.push_back(url);
       continue;
     }
@@ -265,7 +294,7 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
     if (const std::string target(finalUrl.view()); isOutbound(target)) {
       if (!matchesAny(target, m_avoidOutboundPatterns)) m_outbound.push_back(target);
     } else {
-      processPage(url, html.view(), sp, log);
+      processPage(target.empty() ? url : target, html.view(), sp, log);
     }
     m_lastHtml.copyFromX(html);
     return true;
@@ -273,12 +302,19 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
   return refuse("No unspidered URLs remaining.", log);
 }
 
-void ClsSpider::processPage(const std::string& url, std::string_view html, SocketParams& sp, LogBase& log) {
+void ClsSpider::processPage(std::string url, std::string_view html, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "processPage");
   const bool mayQueue = m_windDownCount == 0 || int64_t(m_spidered.size()) <= m_windDownCount;
   if (!m_robotsFetched) fetchRobots(sp, log);  // Initialize was called meanwhile
-  const Texts disallowed = disallowedPaths();
-  for (const std::string& link : collectLinks(html, log)) sortLink(url, link, disallowed, mayQueue, log);
+  XString ownName;
+  get_UserAgent(ownName);
+  const RobotRules robots(m_robots, ownName.view());
+  if (const std::string base = baseOf(html); !base.empty()) {
+    StringBuffer whole;
+    UrlObject::combineUrl(url, base, whole);
+    url = whole.getString();
+  }
+  for (const std::string& link : collectLinks(html, log)) sortLink(url, link, robots, mayQueue, log);
 }
 
 ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) const {
@@ -316,7 +352,7 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
   return links;
 }
 
-void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, const Texts& disallowed, bool mayQueue,
+void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
                          LogBase& log) {
   if (isSkipped(link)) return logDropped(link, "Skipping this URL..", log);
   std::string url = link;
@@ -340,10 +376,11 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, co
     m_outbound.push_back(url);
     return;
   }
+  UrlObject parts;
   StringBuffer path;
-  UrlObject::getUrlPath(url, path);
-  const auto coversPath = [&](const std::string& start) { return beginsNoCase(path.view(), start); };
-  const char* const why = std::ranges::any_of(disallowed, coversPath) ? "Excluded by robots.txt"
+  parts.crackUrl(url);
+  parts.getPathWithQuery(path);
+  const char* const why = !robots.allows(path.view()) ? "Excluded by robots.txt"
                           : !mayQueue ? "No new pages are queued, because of the WindDownCount property."
                           : wasSeenWithOrWithoutWww(url) ? "Already visited. Skipping..."
                                                          : nullptr;
@@ -377,38 +414,22 @@ bool ClsSpider::fetchRobots(SocketParams& sp, LogBase& log) {
     return !m_robots.empty();
   }
   m_robotsFetched = true;
-  const XString url(("http://" + m_domain + "/robots.txt").c_str());
-  log.LogDataX("robotsUrl", url);
+  std::string url = "http://" + m_domain + "/robots.txt";
+  if (!m_sites.empty()) {
+    StringBuffer host;
+    UrlObject::appendHost(m_sites[0].host, m_sites[0].port, m_sites[0].tls ? 443 : 80, host);
+    url = (m_sites[0].tls ? "https://" : "http://") + std::string(host.view()) + "/robots.txt";
+  }
+  log.LogData("robotsUrl", url.c_str());
   const CacheControl kept = m_control.m_cacheControl;
   m_control.m_cacheControl.m_fetchFromCache = m_control.m_cacheControl.m_updateCache = false;
   XString text;
-  const bool ok = httpRequestStr("GET", url, text, sp, log);
+  const bool ok = fetch(url, text, sp, log);
   m_control.m_cacheControl.m_fetchFromCache = kept.m_fetchFromCache;
   m_control.m_cacheControl.m_updateCache = kept.m_updateCache;
   m_robots = ok ? trimmedView(text.view()) : "";
   log.LogInfo(ok ? "Fetched robots.txt" : "No robots.txt found");
   return !m_robots.empty();
-}
-
-// What no URL of ours may begin with.
-ClsSpider::Texts ClsSpider::disallowedPaths() {
-  Texts paths;
-  XString ownName;
-  get_UserAgent(ownName);
-  std::string_view agent = "*", rest = m_robots;
-  while (!rest.empty()) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    line = trimmedView(line.substr(0, line.find('#')));
-    const size_t colon = line.find(':');
-    if (colon == line.npos) continue;
-    const std::string_view value = trimmedView(line.substr(colon + 1));
-    if (contains(line, "user-agent:"))
-      agent = value;
-    else if ((agent == "*" || sameNoCase(agent, ownName.view())) && contains(line, "disallow:") && !value.empty())
-      paths.emplace_back(value);
-  }
-  return paths;
 }
 
 }  // namespace tolvane

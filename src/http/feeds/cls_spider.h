@@ -10,10 +10,12 @@
 
 #include "core/lists/string_seen.h"
 #include "http/client/cls_http_base.h"
+#include "http/message/url_object.h"
 
 namespace tolvane {
 
 class ProgressEvent;
+class RobotRules;
 
 /// Walks through the pages of a website, link by link.
 class ClsSpider : public _clsHttp {
@@ -128,12 +130,12 @@ class ClsSpider : public _clsHttp {
   bool queue(std::string_view url);
   bool crawl(size_t position, SocketParams& sp, LogBase& log);
   bool fetchRobots(SocketParams& sp, LogBase& log);
-  void processPage(const std::string& url, std::string_view html, SocketParams& sp, LogBase& log);
+  void processPage(std::string url, std::string_view html, SocketParams& sp, LogBase& log);
+  bool fetch(const std::string& url, XString& out, SocketParams& sp, LogBase& log);
   Texts collectLinks(std::string_view html, LogBase& log) const;
-  void sortLink(const std::string& pageUrl, const std::string& link, const Texts& disallowed, bool mayQueue,
+  void sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
                 LogBase& log);
   bool isOutbound(std::string_view url) const;
-  Texts disallowedPaths();
   bool wasSeen(const std::string& url) const { return m_seen->has(url); }
   bool wasSeenWithOrWithoutWww(const std::string& url) const;
 
@@ -141,6 +143,7 @@ class ClsSpider : public _clsHttp {
   std::deque<std::string> m_unspidered;
   Texts m_spidered, m_failed, m_outbound;
   Texts m_avoidPatterns, m_avoidOutboundPatterns, m_mustMatchPatterns;
+  std::vector<Origin> m_sites;  // that the script has named: logins are for them
   std::string m_domain, m_lastUrl, m_lastModDate, m_robots;
   XString m_lastHtml;
   int32_t m_windDownCount = 0;

@@ -21,8 +21,6 @@ namespace {
 
 using std::string_view;
 
-constexpr int kLatin1 = 1252;  // as headers are read that are no UTF-8
-
 bool isAddress(string_view host) { return !ipAddressBytes(std::string(host).c_str()).empty(); }
 
 // The next part of a field, up to a ";" that stands neither between quotes nor behind a backslash.
@@ -215,7 +213,7 @@ void _qxCookieJar::buildCookieHeader(string_view host, bool tls, const char* pat
     LogNull quiet;
     StringBuffer value(cookie->m_value.view());
     value.setSecureFlag(true);
-    value.convertEncoding(CodePage::utf8, kLatin1, quiet);
+    value.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet);
     out.appendSb(value);
   }
 }

@@ -14,6 +14,8 @@ class LogBase;
 class MimeHeader;
 class ProgressMonitor;
 
+constexpr int kLatin1CodePage = 1252;  // as a header is read that is no UTF-8
+
 class _qxCookie {
  public:
   _qxCookie() { m_value.setSecureFlag(true); }

@@ -185,6 +185,15 @@ bool HttpResponseHeader::hasFieldMatching(string_view name, const char* pattern)
   return m_fields.hasFieldMatching(name, pattern, false);
 }
 
+void HttpResponseHeader::restoreBytes(std::string& text) const {
+  const Guard guard(m_lock);
+  if (!m_isLatin1) return;
+  LogNull quiet;
+  StringBuffer bytes(text);
+  bytes.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet);
+  text = bytes.view();
+}
+
 void HttpResponseHeader::getHeaderText(StringBuffer& out, int codePage, LogBase& log) const {
   const Guard guard(m_lock);
   StringBuffer text(m_statusLine);

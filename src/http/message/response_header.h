@@ -45,6 +45,9 @@ class HttpResponseHeader {
   bool hasFieldWithValue(std::string_view name, std::string_view value) const;                     // in any letter case
   bool hasFieldMatching(std::string_view name, const char* pattern) const;
 
+  // Who signs a text of the header needs it as the server has sent it, and not as it is shown.
+  void restoreBytes(std::string& text) const;
+
   // These append lines that end in CR LF, without an empty one at the end.
   void getHeaderText(StringBuffer& out, int codePage, LogBase& log) const;
   void getFieldsText(StringBuffer& out, int codePage, LogBase& log) const;

@@ -321,6 +321,7 @@ class ClsRest : public _clsTls {
   void setAuthBasic(Head& head, LogBase& log);
   bool setBearerToken(Head& head, LogBase& log);
   bool isMwsHost() const;
+  void logWithoutSecrets(const char* tag, std::string_view text, LogBase& log) const;
 
   // cls_rest_auth.cpp
   bool addAuthOAuth1(std::string_view verb, std::string_view path, Head& head, LogBase& log);
@@ -388,6 +389,7 @@ class ClsRest : public _clsTls {
   bool m_sentWhole = false;  // the server may have carried it out
   bool m_answered = false;   // a part of the answer came
   StringBuffer m_lastStartLine, m_lastHeader;
+  std::vector<std::string> m_pathSecrets;  // as they stand in the path
   DataBuffer m_debugRequest;
 
   // Of the last answer.

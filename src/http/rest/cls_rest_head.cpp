@@ -2,6 +2,7 @@
 
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "http/message/header_line.h"
 #include "http/message/url_object.h"
@@ -33,6 +34,7 @@ static size_t countStepsUp(string_view path) {
 
 // Puts the values of the path's parameters in their places. A value can't begin a query, or lead to another folder.
 bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log) {
+  m_pathSecrets.clear();
   const string_view text = given.view();
   bool inQuery = false;
   for (size_t i = 0; i < text.size();) {
@@ -53,6 +55,8 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
     value.replaceAllOccurrences("#", "%23");
     if (inQuery) value.replaceAllOccurrences("&", "%26");
     path.appendSb(value);
+    if (maskSecretValue(name.view(), value.view()) != value.view())
+      m_pathSecrets.push_back(requestLineText(value.view()));
     i += name.getSize();
   }
   path.setString(requestLineText(path.view()));
@@ -62,9 +66,15 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
   return true;
 }
 
+void ClsRest::logWithoutSecrets(const char* tag, string_view text, LogBase& log) const {
+  std::string shown(text);
+  for (const std::string& secret : m_pathSecrets) replaceAll(shown, secret, "***");
+  logMasked(log, tag, shown);
+}
+
 void ClsRest::buildStartLine(string_view verb, string_view path, const Head& head, LogBase& log) {
   const LogContextExitor context(log, "constructStartLine", log.m_verboseLogging);
-  if (log.m_verboseLogging) logMasked(log, "uriPath", path);
+  if (log.m_verboseLogging) logWithoutSecrets("uriPath", path, log);
   std::string server;
   if (!m_debugMode && m_viaHttpProxy && m_connection && !m_connection->isTls() && path.starts_with('/'))
     server = "http://" + std::string(head.fields.valueOf("Host"));
@@ -159,7 +169,7 @@ bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBu
   head.fields.getMimeHeaderHttp2(m_lastHeader, kUtf8, head.skip, log);
   out.setStringSb(m_lastStartLine);
   out.appendSb(m_lastHeader);
-  if (log.m_verboseLogging) logMasked(log, "requestHeader", out.view());
+  if (log.m_verboseLogging) logWithoutSecrets("requestHeader", out.view(), log);
   return out.appendCRLF();
 }
 

@@ -118,7 +118,7 @@ bool ClsRest::sendReqMultipart(string_view verb, const XString& path, SocketPara
     text += piece.stream ? "{" + (piece.length < 0 ? "" : std::to_string(piece.length)) + " bytes}"
                          : std::string(piece.bytes.view().substr(0, 8192));
   }
-  logMasked(log, "httpRequest", text);
+  logWithoutSecrets("httpRequest", text, log);
   return ok;
 }
 

@@ -1,9 +1,11 @@
 #include "net/connection/system_proxy.h"
 
-#include <string_view>
+#include <algorithm>
+#include <string>
 
 #include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -33,6 +35,30 @@ bool readSystemProxy(const char* scheme, StringBuffer& proxy, bool& enabled, Log
   }
   appendHostAndPort(std::string_view(scheme) == "https" ? forHttps.view() : forHttp.view(), proxy);
   return true;
+}
+
+bool isOutsideSystemProxy(std::string_view host, uint32_t port) {
+  StringBuffer list;
+  getEnvVar("no_proxy", list);
+  if (list.isEmpty()) getEnvVar("NO_PROXY", list);
+  for (std::string_view rest = list.view(); !rest.empty();) {
+    const size_t comma = std::min(rest.find_first_of(", "), rest.size());
+    std::string_view name = rest.substr(0, comma);
+    rest.remove_prefix(std::min(comma + 1, rest.size()));
+    if (name == "*") return true;
+    const size_t colon = name.rfind(':');
+    if (colon != name.npos && (name[colon - 1] == ']' || name.find(':') == colon)) {
+      if (name.substr(colon + 1) != std::to_string(port)) continue;
+      name = name.substr(0, colon);
+    }
+    if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
+    if (name.starts_with("*.")) name.remove_prefix(1);
+    if (name.starts_with('.')) name.remove_prefix(1);
+    if (name.empty() || host.size() < name.size()) continue;
+    const size_t start = host.size() - name.size();
+    if (sameNoCase(host.substr(start), name) && (start == 0 || host[start - 1] == '.')) return true;
+  }
+  return false;
 }
 
 }  // namespace tolvane

@@ -141,6 +141,22 @@ bool _qxAwsS3::signV2(const Request& request, const char* resource, const void* 
 
 // ---- Version 4 ----
 
+// Without "." and "..", and with single slashes, as the services read it.
+static std::string normalizedPath(std::string_view path) {
+  std::vector<std::string_view> segments;
+  const bool endsInFolder = path.ends_with('/') || path.ends_with("/.") || path.ends_with("/..");
+  while (!path.empty()) {
+    const size_t end = std::min(path.find('/'), path.size());
+    const std::string_view segment = path.substr(0, end);
+    path.remove_prefix(std::min(end + 1, path.size()));
+    if (segment == ".." && !segments.empty()) segments.pop_back();
+    if (!segment.empty() && segment != "." && segment != "..") segments.push_back(segment);
+  }
+  std::string normal;
+  for (const std::string_view segment : segments) normal.append("/").append(segment);
+  return endsInFolder || normal.empty() ? normal + "/" : normal;
+}
+
 static std::string hexOf(const uint8_t* bytes) {
   StringBuffer digits;
   DataBuffer::encodeBytes("hexlower", bytes, 32, digits);
@@ -197,9 +213,10 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
 
   // Paths are sent with ":" in them, and signed without. S3 takes escapes as they are, the other services encode them
   // once more.
-  StringBuffer path(uri), method{trimmedView(request.method ? request.method : "")}, text;
+  const bool isS3 = m_serviceName.equalsIgnoreCase("s3");
+  StringBuffer path(isS3 ? std::string(uri) : normalizedPath(uri)), method{trimmedView(request.method ? request.method : "")}, text;
   path.percentEncodePath();
-  ContentCoding::percentEncode(path, m_serviceName.equalsIgnoreCase("s3") ? "-._~/%" : "-._~/", false);
+  ContentCoding::percentEncode(path, isS3 ? "-._~/%" : "-._~/", false);
   method.toUpperCase();
   text.append3(method.getString(), "\n", path.getString());
   text.appendChar('\n');

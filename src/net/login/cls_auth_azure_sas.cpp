@@ -116,6 +116,7 @@ bool ClsAuthAzureSAS::generateSasToken(StringBuffer& out, LogBase& log) {
     key.append(m_accessKey.view());
   else
     key.appendEncoded(m_accessKey.getUtf8(), "base64");
+  if (key.isEmpty()) return refuse("The AccessKey is empty, or not in base64.", log);
   uint8_t mac[32];
   Hmac::sha256Hmac(key.getData(), key.getSize(), text.getString(), text.getSize(), mac);
   return signature.appendBase64(mac, sizeof mac) && appendTokenFields(out) && out.append("sig=") &&

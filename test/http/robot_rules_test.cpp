@@ -1,0 +1,25 @@
+#include "http/feeds/robot_rules.h"
+
+#include <gtest/gtest.h>
+
+using namespace tolvane;
+
+TEST(RobotRules, GroupsAndPatterns) {
+  const char* const text =
+      "Disallow: /nobody\nUser-agent: one\nUser-agent: *  # all\nDisallow: /private\nAllow: /private/ok\r\n"
+      "Disallow: /*.cgi\nDisallow: /end$\nDisallow:\n\nuser-agent: Two/2.0\nCrawl-delay: 1\nDisallow: /two\n"
+      "User-agent: two\nDisallow: /more*x*y$\n";
+  const struct {
+    const char *agent, *path;
+    bool allowed;
+  } cases[] = {
+      {"Any/1.0 (x)", "/nobody", true}, {"Any", "/private/x", false}, {"Any", "/private/ok/x", true},
+      {"Any", "/PRIVATE", true},        {"Any", "/a/b.cgi?c", false}, {"Any", "/end", false},
+      {"Any", "/end?", true},           {"one", "/private", false},   {"TWO/3", "/private", true},
+      {"two", "/two/x", false},         {"two", "/more/x/y", false},  {"two", "/more/x/y/z", true},
+      {"two", "/more/xy/xyy", false},   {"", "/private", false},
+  };
+  for (const auto& c : cases) EXPECT_EQ(RobotRules(text, c.agent).allows(c.path), c.allowed) << c.agent << c.path;
+  EXPECT_TRUE(RobotRules("", "x").allows("/"));
+  EXPECT_FALSE(RobotRules("User-agent: *\nDisallow: /", "x").allows("/"));
+}
