@@ -24,6 +24,7 @@ class ClsHttpResponse : public ClsBase {
 
   /// The status, such as 200 or 404; 0: nobody has answered.
   int32_t get_StatusCode() { return m_result.m_responseHeader.getStatusCode(); }
+  bool isFailure() { return get_StatusCode() == 0; }  // for who has made the request: nobody has answered it
   /// The first line of the response, such as `HTTP/1.1 200 OK`.
   void get_StatusLine(XString& out);
   /// The words beside the status, such as `Not Found`.

@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "core/log/mask.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_tag.h"
 #include "mail/mht/mht_fetch.h"
@@ -62,6 +63,13 @@ class HtmlRewriter::Tag {
     found->value = kept;
     m_isChanged = true;
   }
+  void rename(string_view attribute, string_view newName) {
+    for (HtmlTag::Attribute& each : m_tag.attributes) {
+      if (!sameNoCase(each.name, attribute)) continue;
+      each.name = newName;
+      m_isChanged = true;
+    }
+  }
   template <class Change>
   void changeEach(Change change) {
     for (HtmlTag::Attribute& attribute : m_tag.attributes) {
@@ -71,10 +79,12 @@ class HtmlRewriter::Tag {
       m_isChanged = true;
     }
   }
+  template <class Goes>
+  void removeIf(Goes goes) {
+    m_isChanged |= 0 < std::erase_if(m_tag.attributes, [=](const auto& attribute) { return goes(attribute.name); });
+  }
   void removeEvents() {
-    m_isChanged |= 0 < std::erase_if(m_tag.attributes, [](const HtmlTag::Attribute& attribute) {
-                     return beginsNoCase(attribute.name, "on");  // as no other attributes do
-                   });
+    removeIf([](string_view name) { return beginsNoCase(name, "on"); });  // as no other attributes do
   }
 
   std::string text(bool logs, LogBase& log) {
@@ -214,6 +224,9 @@ bool HtmlRewriter::rewriteTag(Tag& tag) {
   if (tag.name == "image" && !m_inSvg) tag.name = "img";
   const string_view name = tag.name;
   if (name == "svg") m_inSvg = true;
+  rewriteStyleOf(tag);
+  // Browsers would take one of these in the place of the picture that is in the archive.
+  if (name == "source" && !tag.valueOf("srcset").empty()) return false;
   if (name == "noscript") return m_keepsScripts;
   if (name == "script") return rewriteScript(tag);
   if (name == "frame" || name == "iframe") return rewriteFrame(tag);
@@ -251,14 +264,29 @@ bool HtmlRewriter::rewriteFrame(Tag& tag) {
   return true;
 }
 
+void HtmlRewriter::rewriteStyleOf(Tag& tag) {
+  if (findNoCase(tag.valueOf("style"), "url(") == string_view::npos) return;
+  std::string style(tag.valueOf("style"));
+  for (const string_view quote : {"&quot;", "&#34;"}) replaceAll(style, quote, "\"");
+  for (const string_view quote : {"&apos;", "&#39;"}) replaceAll(style, quote, "'");
+  if (const std::string rewritten = m_styles.rewrite(style, m_page); rewritten != style) tag.set("style", rewritten);
+}
+
+// Of a picture in several sizes, one is kept.
 bool HtmlRewriter::rewriteImage(Tag& tag) {
-  const string_view reference = tag.valueOf("src");
+  string_view reference = tag.valueOf("src");
+  const string_view sizes = trimmedView(tag.valueOf("srcset"));
+  if (reference.empty() && !sizes.empty()) {
+    reference = sizes.substr(0, sizes.find_first_of(", \t\r\n"));
+  }
   if (reference.empty()) return tag.name != "img" || !m_isMail;
   if (reference == "\\") return false;
   const std::string url = m_page.resolve(reference);
   if (!m_page.mayEmbed(url) || !m_resources.wantsImage(url)) return true;
   logMasked(m_log, "imageUrl", url);
+  if (tag.valueOf("src").empty()) tag.rename("srcset", "src");
   tag.set("src", m_resources.refer(url));
+  tag.removeIf([](string_view name) { return sameNoCase(name, "srcset") || sameNoCase(name, "sizes"); });
   return true;
 }
 

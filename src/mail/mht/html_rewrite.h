@@ -37,6 +37,7 @@ class HtmlRewriter {
   bool rewriteFrame(Tag& tag);
   bool rewriteImage(Tag& tag);
   bool rewriteLinkTag(Tag& tag);
+  void rewriteStyleOf(Tag& tag);
   void rewriteSource(Tag& tag);
   void rewriteBackground(Tag& tag);
   void rewriteLink(Tag& tag, std::string_view attribute);

@@ -118,7 +118,9 @@ bool parseNtlmMessage(const DataBuffer& message, int32_t, NtlmType2& out, LogBas
   DataBuffer extended;  // old servers leave out the last entries
   DataBuffer targetName;
   if (!extended.appendDb(message) || !extended.appendCharN(0, 48)) return false;
-  if (!checkHead(extended, 2, log) || !readField(extended, 12, targetName, "target name", "TYPE2", log) ||
+  LogNull quiet;
+  if (!readField(extended, 12, targetName, "target name", "TYPE2", quiet)) targetName.clear();  // nobody needs it
+  if (!checkHead(extended, 2, log) ||
       !readField(extended, 40, out.targetInfo, "target info data", "TYPE2", log)) {
     return false;
   }
