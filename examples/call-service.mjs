@@ -5,7 +5,7 @@
 import { Http, HttpResponse, JsonObject } from 'tolvane';
 const [url, text] = process.argv.slice(2);
 
-const http = new Http();
+const http = new Http(); // a task uses the token that its object holds when it runs: one object for each token
 http.RequireSslCertVerify = true;
 http.AuthToken = process.env.SERVICE_TOKEN ?? '';
 
