@@ -252,7 +252,7 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   out.bodyKind = authOnly ? BodyKind::kNone : kind;
   HttpRequestData::Form form{.charset = request.m_charset, .boundary = {}, .params = {}};
   StringBuffer typeLine, lengthLine;
-  request.genContentTypeHdrLine(typeLine, form.boundary, log);
+  request.genContentTypeHdrLine(typeLine, form.boundary);
   if (authOnly) typeLine.clear();
   if (out.bodyKind == BodyKind::kParams) {
     StringBuffer text;

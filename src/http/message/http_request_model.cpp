@@ -139,7 +139,7 @@ bool _qxHttpRequest::hasFormBody() const {
   return bodyKind() == BodyKind::kParams && beginsNoCase(sentContentType(), "application/x-www-form-urlencoded");
 }
 
-void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const {
+void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boundary) const {
   line.clear();
   boundary = m_boundary;
   const std::string type = sentContentType();
@@ -167,7 +167,7 @@ void _qxHttpRequest::genContentTypeHdrLine(StringBuffer& line, std::string& boun
 void _qxHttpRequest::genHeaderSb(StringBuffer& out, LogBase& log) const {
   StringBuffer contentType;
   std::string boundary;
-  genContentTypeHdrLine(contentType, boundary, log);
+  genContentTypeHdrLine(contentType, boundary);
   m_fields.getMimeHeaderHttp3(out, CodePage::utf8, nullptr, contentType.getString(), nullptr, log);
 }
 

@@ -57,7 +57,7 @@ class _qxHttpRequest {
   bool hasFormBody() const;  // parameters, as a form of a page sends them
   // The Content-Type line of a request with a body, or nothing; and the boundary of its parts, new unless it was
   // chosen.
-  void genContentTypeHdrLine(StringBuffer& line, std::string& boundary, LogBase& log) const;
+  void genContentTypeHdrLine(StringBuffer& line, std::string& boundary) const;
   void genHeaderSb(StringBuffer& out, LogBase& log) const;  // the fields, as scripts see them; appends
   void logRequest(LogBase& log) const;                      // with secrets masked
 

@@ -7,6 +7,7 @@
 #include "http/message/header_line.h"
 #include "http/message/url_object.h"
 #include "http/rest/cls_rest.h"
+#include "http/rest/rest_parts.h"
 #include "net/login/cls_auth_aws.h"
 #include "net/login/cls_auth_azure_sas.h"
 #include "net/login/cls_auth_azure_storage.h"

@@ -3,6 +3,10 @@
 #include "http/streams/cls_auth_azure_ad.h"
 #include "http/streams/cls_auth_google.h"
 #include "http/streams/cls_oauth2.h"
+#include "net/login/cls_auth_aws.h"
+#include "net/login/cls_auth_azure_sas.h"
+#include "net/login/cls_auth_azure_storage.h"
+#include "net/login/cls_oauth1.h"
 
 namespace tolvane {
 
