@@ -11,6 +11,7 @@ namespace tolvane {
 // How much may come out of so many packed bytes when they are anybody's. Texts shrink much less. Servers that a script
 // has chosen may always send as much as kLargeAnswer.
 constexpr uint64_t kLargeAnswer = 256 << 20;
+constexpr uint64_t kLargeFile = 16 * kLargeAnswer;  // the same for what goes to a disk
 constexpr uint64_t kMostEntries = 4 << 20;  // of a directory: the shortest become a hundred times as long in memory
 inline uint64_t mostUnpacked(uint64_t packed, uint64_t alwaysAllowed = 64 << 20) {
   constexpr uint64_t kMostTimes = 100;

@@ -3,6 +3,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "http/message/response_header.h"
+#include "io/limited_buffer.h"
 
 namespace tolvane {
 
@@ -14,7 +15,7 @@ bool HttpFile::staysPacked() const { return endsNoCase(m_path, ".gz") || endsNoC
 
 bool HttpFile::open(const HttpResponseHeader& response, LogBase& log) {
   m_file.closeFile();
-  m_added = 0;
+  m_added = m_numPacked = 0;
   m_start.clear();
   const bool isPacked = response.hasFieldWithValue("Content-Encoding", "gzip") ||
                         response.hasFieldWithValue("Content-Encoding", "x-gzip");
@@ -29,7 +30,10 @@ bool HttpFile::open(const HttpResponseHeader& response, LogBase& log) {
 // ---- writing ----
 
 bool HttpFile::store(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
-  if (m_limit != 0 && uint64_t(m_added) + n > m_limit) return refuse("The unpacked response body is too large.", log);
+  const uint64_t limit = m_limit != 0                  ? m_limit
+                         : m_packing == Packing::Gzip ? mostUnpacked(uint64_t(m_numPacked), kLargeFile)
+                                                      : UINT64_MAX;
+  if (uint64_t(m_added) + n > limit) return refuse("The unpacked response body is too large.", log);
   m_added += n;
   return m_file.writeBytes(bytes, n, io, log);
 }
@@ -56,6 +60,7 @@ bool HttpFile::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBa
   }
   if (m_packing == Packing::Plain) return store(bytes, n, io, log);
   Unpacked out(*this);
+  m_numPacked += n;
   return m_gzip.more(static_cast<const uint8_t*>(bytes), n, out, io, log);
 }
 

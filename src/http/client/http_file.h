@@ -38,7 +38,7 @@ class HttpFile : public _qxOutput {
   Mode m_mode;
   StagedFile m_file;
   uint64_t m_limit = 0;
-  int64_t m_added = 0;
+  int64_t m_added = 0, m_numPacked = 0;
   Packing m_packing = Packing::Plain;
   GzipDecoder m_gzip;
   std::string m_start;  // too little to tell whether it is gzip

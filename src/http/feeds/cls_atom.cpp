@@ -3,7 +3,6 @@
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
-#include "core/string/text_view.h"
 #include "http/feeds/feed_download.h"
 #include "text/cls_date_time.h"
 #include "text/date_parser.h"
@@ -94,13 +93,15 @@ int32_t ClsAtom::addText(const XString& tag, const char* text, const char* type,
   const XmlPtr added(m_top->newChild(tag.getUtf8(), text, log));
   if (!added) return -1;
   if (type) setType(*added, type, log);
-  return lastIndexOf(tag);
+  return lastIndexOf(tag, *added);
 }
 
-int32_t ClsAtom::lastIndexOf(const XString& tag) {
-  std::string name(tag.view());
-  std::erase_if(name, isTextSpace);  // as it was added
-  return m_top->numChildrenHavingTag(name.c_str()) - 1;
+// The element may have got another name, as a blank stands in none.
+int32_t ClsAtom::lastIndexOf(const XString& tag, ClsXml& added) {
+  XString name;
+  added.get_Tag(name);
+  const std::string_view path = tag.view();
+  return m_top->numChildrenHavingTag((std::string(path.substr(0, path.rfind('|') + 1)) + name.getUtf8()).c_str()) - 1;
 }
 
 int32_t ClsAtom::addTree(const XString& tag, const XString& xml, const char* type, LogBase& log) {
@@ -108,7 +109,7 @@ int32_t ClsAtom::addTree(const XString& tag, const XString& xml, const char* typ
   if (!added) return -1;
   if (type) setType(*added, type, log);
   const XmlPtr tree = parse(xml, log);
-  return tree && added->addChildTree(-1, *tree, log) ? lastIndexOf(tag) : -1;
+  return tree && added->addChildTree(-1, *tree, log) ? lastIndexOf(tag, *added) : -1;
 }
 
 int32_t ClsAtom::AddElement(const XString& tag, const XString& value) {

@@ -103,7 +103,7 @@ class ClsAtom : public _clsHttp {
     m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
   }
   XmlPtr child(const XString& tag, int32_t index, LogBase& log);
-  int32_t lastIndexOf(const XString& tag);
+  int32_t lastIndexOf(const XString& tag, ClsXml& added);
   int32_t addText(const XString& tag, const char* text, const char* type, LogBase& log);
   int32_t addTree(const XString& tag, const XString& xml, const char* type, LogBase& log);
   void updateText(const XString& tag, int32_t index, const char* text, const char* type, LogBase& log);

@@ -105,13 +105,16 @@ namespace {
 class StreamSink : public _qxOutput {
  public:
   explicit StreamSink(ClsStream& stream) : m_stream(&stream) {}
+  void setLimit(uint64_t limit) { m_limit = limit; }
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    if ((m_taken += n) > m_limit) return refuse("The unpacked data are too large.", log);
     const LocksLent lent;  // until somebody has read enough of the stream
     return m_stream->writeStreamBytes(bytes, n, io, log);
   }
 
  private:
   const Ref<ClsStream> m_stream;
+  uint64_t m_taken = 0, m_limit = UINT64_MAX;
 };
 
 // Whether the bytes begin a deflated body without the header of zlib, as some servers send it.
@@ -125,13 +128,15 @@ bool isRawDeflate(const DataBuffer& start, LogBase& log) {
 }
 
 // Unpacks what passes. Bytes that are not packed, whatever the header says, pass as they are.
+template <class Sink>
 class Unpacker : public _qxOutput {
  public:
-  Unpacker(bool gzip, _qxOutput& out, LimitedBuffer* memory) : m_isGzip(gzip), m_out(out), m_memory(memory) {}
+  // A small answer must not fill all of the memory, or of the disk.
+  Unpacker(bool gzip, Sink& out, uint64_t alwaysAllowed) : m_isGzip(gzip), m_out(out), m_allowed(alwaysAllowed) {}
 
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
     m_numPacked += n;
-    if (m_memory) m_memory->setLimit(mostUnpacked(m_numPacked, kLargeAnswer));
+    m_out.setLimit(mostUnpacked(m_numPacked, m_allowed));
     if (m_stage == Stage::Begin) {
       if (!m_start.append(bytes, n)) return false;
       return !begin(false, log) || write(m_start.getData(), m_start.getSize(), io, log);
@@ -171,8 +176,8 @@ class Unpacker : public _qxOutput {
   }
 
   const bool m_isGzip;
-  _qxOutput& m_out;
-  LimitedBuffer* const m_memory;  // the same, when it is to be kept from filling up
+  Sink& m_out;
+  const uint64_t m_allowed;
   uint64_t m_numPacked = 0;
   Stage m_stage = Stage::Begin;
   DataBuffer m_start;
@@ -241,16 +246,16 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
     return refuse("Response size is too large to hold entirely in memory.", log);
   }
   if (memory && compression.empty()) return readBodyTo(answer, {memory, nullptr, 0}, sp, log);
-  const auto unpackTo = [&](_qxOutput& out, LimitedBuffer* limited) {
-    Unpacker unpacker(compression == "gzip", out, limited);
+  const auto unpackTo = [&](auto& out, uint64_t alwaysAllowed) {
+    Unpacker unpacker(compression == "gzip", out, alwaysAllowed);
     return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
   };
   if (memory) {
     LimitedBuffer sink(*memory, 0);
-    return unpackTo(sink, &sink);
+    return unpackTo(sink, kLargeAnswer);
   }
   StreamSink sink(*stream);
-  return compression.empty() ? readBodyTo(answer, {nullptr, &sink, 0}, sp, log) : unpackTo(sink, nullptr);
+  return compression.empty() ? readBodyTo(answer, {nullptr, &sink, 0}, sp, log) : unpackTo(sink, kLargeFile);
 }
 
 // Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too,

@@ -56,7 +56,12 @@ MimeField* MimeField::clone() const {
   return copy;
 }
 
-bool MimeField::nameEquals(std::string_view name) const { return sameNoCase(m_mfName.view(), name); }
+// Also by the name that it was given: "X B" is kept as "X-B".
+bool MimeField::nameEquals(std::string_view name) const {
+  return std::ranges::equal(m_mfName.view(), name, [](char own, char given) {
+    return asciiLower(own) == (breaksName(given) ? '-' : asciiLower(given));
+  });
+}
 
 // ---- Setting ----
 

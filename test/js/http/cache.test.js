@@ -63,6 +63,12 @@ test('Cache deletes what it is asked to, and nothing beside it', () => {
   for (const key of ['old', 'never there']) must(cache, 'DeleteFromCache', key);
   assert.strictEqual(cache.DeleteAll(), 1);
   assert.ok(fs.existsSync(beside));
+  // In the folder of a program, too.
+  const flat = cacheIn('flat', 0);
+  const own = ['invoices.csv', 'app.dat'].map((name) => dir(`flat/${name}`, 'x'));
+  must(flat, 'SaveTextNoExpire', 'a', '', '');
+  assert.strictEqual(flat.DeleteAll(), 1);
+  assert.deepStrictEqual(own.map((file) => fs.existsSync(file)), [true, true]);
 });
 
 test('Cache refuses files that are none of its own', () => {

@@ -64,6 +64,27 @@ test('a body can go out compressed', () => {
   assert.strictEqual(require('node:zlib').gunzipSync(Buffer.from(answer.body, 'latin1')).toString(), 'body');
 });
 
+test('each request has the body that it was given', () => {
+  const http = client(), url = `${site}/p`;
+  const echo = (response) => JSON.parse(response.BodyStr);
+  const form = make('HttpRequest', { HttpVerb: 'POST', Path: '/p' });
+  form.AddParam('a', 'x\0y');
+  assert.strictEqual(echo(must(http, 'SynchronousRequest', '127.0.0.1', port, false, form)).headers['content-type'], 'application/x-www-form-urlencoded');
+  form.LoadBodyFromString('{"a":1}', 'utf-8');
+  const posted = echo(must(http, 'PostUrlEncoded', url, form));
+  assert.deepStrictEqual([posted.url, posted.body], ['/p', 'a=x%00y']);
+  assert.strictEqual(echo(must(http, 'PText', 'GET', url, 'text', 'utf-8', 'text/plain', false, false)).body, 'text');
+  const related = make('HttpRequest', { HttpVerb: 'POST', Path: '/p', ContentType: 'multipart/related; boundary=b' });
+  related.StreamBodyFromFile(dir('related', '--b\r\n\r\nx\r\n--b--'));
+  assert.strictEqual(echo(must(http, 'SynchronousRequest', '127.0.0.1', port, false, related)).body.length, 15);
+  const packed = echo(must(http, 'PBinary', 'POST', url, Buffer.from('body'), '', true, true));
+  assert.strictEqual(packed.headers['content-md5'], crypto.createHash('md5').update(packed.body, 'latin1').digest('base64'));
+  const upload = new tolvane.HttpRequest();
+  upload.AddFileForUpload('f', dir('related'));
+  assert.strictEqual(http.PostUrlEncoded(url, upload), null); // a form has no place for it
+  assert.strictEqual(http.SynchronousRequest('127.0.0.1', port, false, make('HttpRequest', { HttpVerb: 'GET' })).StatusCode, 200);
+});
+
 test('a page that is missing, and a server that is', () => {
   const http = client({ ConnectTimeout: 5 });
   const missing = `${site}/status/404`, dead = `http://127.0.0.1:${freePort()}/`;
@@ -91,7 +112,7 @@ test('a page that is missing, and a server that is', () => {
   const response = must(http, 'QuickGetObj', missing);
   assert.deepStrictEqual([response.StatusCode, response.StatusText, response.BodyStr], [404, 'Not Found', 'page 404']);
   assert.strictEqual(http.QuickGetObj(dead), null);
-  for (const charset of ['utf-8', 'no-such-charset']) assert.strictEqual(http.PText('POST', dead, 'x', charset, '', false, false).StatusCode, 0);
+  for (const charset of ['utf-8', 'no-such-charset']) assert.deepStrictEqual([http.PText('POST', dead, 'x', charset, '', false, false).StatusCode, http.LastMethodSuccess], [0, false]);
   assert.strictEqual(http.SynchronousRequest(site, 80, false, new tolvane.HttpRequest()), null);
   assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL/);
 });
@@ -324,6 +345,23 @@ test('nobody gets from the cache what a server has shown to another one', () => 
     assert.notStrictEqual(others, own);
     assert.strictEqual(must(nobody, 'QuickGetStr', `${site}/${path}`), others);
   }
+});
+
+test('the cache tells requests apart, and forgets what one has changed', () => {
+  fs.mkdirSync(dir('apart'));
+  const http = client({ UpdateCache: true, FetchFromCache: true });
+  http.AddCacheRoot(dir('apart'));
+  const get = (path = '') => must(http, 'QuickGetStr', `${site}/random/${path}`);
+  const vary = 'public/Accept-Language', one = get(), german = get(vary);
+  assert.deepStrictEqual([get(), get(vary)], [one, german]);
+  http.AcceptLanguage = 'fr';
+  assert.deepStrictEqual([get() === one, get(vary) === german], [true, false]);
+  http.SetRequestHeader('X-Api-Key', 'other');
+  assert.notStrictEqual(get(), one);
+  http.ClearHeaders();
+  assert.strictEqual(get(), one);
+  http.PutText(`${site}/random/`, 'x', 'utf-8', '', false, false);
+  assert.notStrictEqual(get(), one);
 });
 
 test('a response shows all of its parts', () => {

@@ -22,6 +22,7 @@ const answers = {
   typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
   big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
   gzip: (req, res) => res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(zlib.gzipSync(file)),
+  drop: (req, res) => res.writeHead(200, { 'Content-Length': 0 }).end(),
   image: (req, res) => res.writeHead(200, { 'Content-Type': 'image/png' }).end('\x89PNG'),
   // Two cookies, one of them for a domain, and a value that the next request shows.
   cookies: (req, res) => res.writeHead(200, { 'Set-Cookie': ['sid=a1; Path=/; SameSite=Lax', 'gone=; Path=/x; Expires=Thu, 01 Jan 2015 00:00:00 GMT'] }).end(),
@@ -39,7 +40,7 @@ const answers = {
     if (how !== 'broken') return res.end(file);
     res.write(file.subarray(0, 100000), () => setTimeout(() => res.destroy(), 20));
   },
-  random: (req, res, control) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(control && { 'Cache-Control': control }) }).end(`${Math.random()}`),
+  random: (req, res, control, vary) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(control && { 'Cache-Control': control }), ...(vary && { Vary: vary }) }).end(`${Math.random()}`),
   async slow(req, res, ms) {
     await new Promise((resolve) => setTimeout(resolve, ms));
     res.end('slow');
@@ -56,8 +57,8 @@ module.exports = { file, big, whole };
 if (require.main !== module) return;
 http.createServer(async (req, res) => {
   const body = Buffer.concat(await req.toArray()).toString('latin1');
-  const [, name, argument] = req.url.split('/');
-  if (Object.hasOwn(answers, name)) return answers[name](req, res, argument);
+  const [, name, ...args] = req.url.split('/');
+  if (Object.hasOwn(answers, name)) return answers[name](req, res, ...args);
   res.setHeader('Content-Type', 'application/json');
   res.end(JSON.stringify({ verb: req.method, url: req.url, headers: req.headers, body }));
 }).listen(process.argv[2], '127.0.0.1');

@@ -130,7 +130,11 @@ test('reads every kind of answer, and stays in step', async (t) => {
     ['chunks with trailers, whatever the length says', answer('200 OK\r\nContent-Length: 1\r\nTransfer-Encoding: chunked', chunked('ab', 'c'.repeat(26))), `ab${'c'.repeat(26)}`, 200],
     ['packed chunks', answer('200 OK\r\nContent-Encoding: gzip\r\nTransfer-Encoding: chunked', chunked(packed.subarray(0, 1), packed.subarray(1))), 'packed', 200],
     ['not packed at all', answer('200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 5', 'plain'), 'plain', 200],
-    ['no body, no length', answer('200 OK'), '', 200],
+    ['packed by an old server', answer(`200 OK\r\nContent-Encoding: x-gzip\r\nContent-Length: ${packed.length}`, packed), 'packed', 200],
+    ['deflated without a header', answer('200 OK\r\nContent-Encoding: deflate\r\nTransfer-Encoding: chunked', chunked(...zlib.deflateRawSync('packed').toString('latin1').split('').map((c) => Buffer.from(c, 'latin1')))), 'packed', 200],
+    ['not deflated at all', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 5', 'plain'), 'plain', 200],
+    ['XML in another charset', answer('200 OK\r\nContent-Type: application/xml; charset=iso-8859-1\r\nContent-Length: 8', Buffer.from('<a>\xFC</a>', 'latin1')), '<a>ü</a>', 200],
+    ['JSON in another charset', answer('200 OK\r\nContent-Type: application/json; charset=iso-8859-1\r\nContent-Length: 5', Buffer.from('["\xFC"]', 'latin1')), '["ü"]', 200],
   ]) {
     const peer = await playServer(t, [/\r\n\r\n/, data, ...next]);
     const rest = connect(peer.port);
@@ -145,6 +149,13 @@ test('reads every kind of answer, and stays in step', async (t) => {
     assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/'), 'body', head);
     assert.strictEqual(must(rest, 'FullRequestNoBody', 'POST', '/'), 'next', head);
   }
+  // Without a length, a body may take its time. Who then says no more has ended it, too.
+  const slow = await playServer(t, [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\n\r\n', 600, 'body'], [/\r\n\r\n/, 'HTTP/1.1 200 OK\r\n\r\nbody', Infinity], next);
+  const patient = connect(slow.port, true);
+  assert.strictEqual(must(patient, 'FullRequestNoBody', 'GET', '/'), 'body');
+  patient.IdleTimeoutMs = 1000;
+  assert.strictEqual(must(patient, 'FullRequestNoBody', 'GET', '/'), 'body');
+  assert.strictEqual(must(patient, 'FullRequestNoBody', 'GET', '/'), 'next');
   // None of these leaves a connection that another request could use.
   for (const [data, why] of [
     ['ICY 200 OK\r\n\r\n', /Unrecognized 1st response line/],
@@ -224,6 +235,20 @@ test('waits for "100 Continue"', async (t) => {
   assert.doesNotMatch(await peer.heard(), /never/);
 });
 
+test('a server that knows no "100 Continue" gets the body all the same', async (t) => {
+  const steps = [/\r\n\r\n$/, /body/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\nConnection: close\r\n\r\nok'];
+  const peer = await playServer(t, steps, steps, steps);
+  const rest = connect(peer.port);
+  rest.AddHeader('Expect', '100-continue');
+  assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', 'body'), 'ok');
+  const http = new tolvane.Http();
+  http.SetRequestHeader('Expect', '100-continue');
+  assert.strictEqual(must(http, 'PText', 'POST', `http://127.0.0.1:${peer.port}/`, 'body', 'utf-8', '', false, false).BodyStr, 'ok');
+  const upload = make('Upload', { Hostname: '127.0.0.1', Port: peer.port, Path: '/' });
+  upload.AddParam('body', 'x');
+  must(upload, 'BlockingUpload');
+});
+
 test('nothing in a path, a parameter or a field adds to the request', () => {
   const rest = connect();
   const url = (path) => JSON.parse(must(rest, 'FullRequestNoBody', 'GET', path)).url;
@@ -241,6 +266,88 @@ test('nothing in a path, a parameter or a field adds to the request', () => {
   assert.ok(headers['x-a'] && !headers['x-b']);
   assert.strictEqual(rest.FullRequestNoBody('GET / HTTP/1.1\r\nX: y\r\n\r\nGET', '/'), null);
   assert.strictEqual(rest.AddHeader('X C: y', 'z'), false);
+});
+
+test('the login that is set last counts, and none stays behind', () => {
+  const az = { AccessKey: 'YWJj', Account: 'a', Service: 'Blob', Scheme: 'SharedKey' }, oauth = { ConsumerKey: 'k', ConsumerSecret: 's', SignatureMethod: 'HMAC-SHA1' };
+  const logins = {
+    Basic: (r) => r.SetAuthBasic('joe', 'pw'),
+    'Bearer a': (r) => r.SetAuthOAuth2(make('OAuth2', { AccessToken: 'a' })),
+    'Bearer b': (r) => r.SetAuthAzureAD(make('AuthAzureAD', { AccessToken: 'b' })),
+    'Bearer c': (r) => r.SetAuthGoogle(make('AuthGoogle', { AccessToken: 'c' })),
+    'AWS4-HMAC-SHA256': (r) => r.SetAuthAws(make('AuthAws', { AccessKey: 'a', SecretKey: 'b' })),
+    'SharedKey a:': (r) => r.SetAuthAzureStorage(make('AuthAzureStorage', az)),
+    SharedAccessSignature: (r) => r.SetAuthAzureSas(make('AuthAzureSAS', { AccessKey: 'YWJj', StringToSign: 'a' })),
+    'OAuth ': (r) => r.SetAuthOAuth1(make('OAuth1', oauth), false),
+    'in the query': (r) => r.SetAuthOAuth1(make('OAuth1', oauth), true),
+    'Own field': (r) => { r.Authorization = 'Own field'; },
+    none: (r) => r.SetAuthBasic('', ''),
+  };
+  const rest = connect();
+  const seen = () => {
+    const { url, headers } = JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/'));
+    return `${url.includes('oauth_signature') ? 'in the query' : ''}${headers.authorization ?? ''}` || 'none';
+  };
+  for (const first of Object.values(logins)) {
+    for (const [name, set] of Object.entries(logins)) {
+      first(rest);
+      seen();
+      set(rest);
+      assert.ok(seen().startsWith(name), `${seen()} is not ${name}`);
+    }
+  }
+  logins['in the query'](rest);
+  must(rest, 'ClearAuth');
+  assert.strictEqual(JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/')).url, '/');
+});
+
+test('a request is what it says itself, whatever the last one was', () => {
+  const rest = connect();
+  rest.AddQueryParam('a', '1');
+  must(rest, 'FullRequestFormUrlEncoded', 'POST', '/');
+  rest.PartSelector = '1';
+  must(rest, 'SetMultipartBodyString', 'x');
+  rest.PartSelector = '';
+  must(rest, 'FullRequestMultipart', 'POST', '/');
+  const { url, headers } = JSON.parse(must(rest, 'FullRequestString', 'POST', '/', '{}'));
+  assert.deepStrictEqual([url, headers['content-type']], ['/?a=1', undefined]);
+
+  // A host is taken out of a URL, and has no port.
+  for (const host of ['http://127.0.0.1/', `127.0.0.1:${port}`, `http://127.0.0.1:${port}/x`]) {
+    const other = new tolvane.Rest();
+    must(other, 'Connect', host, port, false, false);
+    assert.strictEqual(JSON.parse(must(other, 'FullRequestNoBody', 'GET', '/')).headers.host, `127.0.0.1:${port}`);
+  }
+
+  // A file goes up whole, whatever was read of it before.
+  const source = make('Stream', { SourceFile: dir('parts', '0123456789'), SourceFilePartSize: 4 });
+  const sent = () => JSON.parse(must(rest, 'FullRequestStream', 'PUT', '/', source)).body;
+  const parts = [0, 1, 2, 2].map((part) => { source.SourceFilePart = part; return sent(); });
+  assert.deepStrictEqual(parts, ['0123', '4567', '89', '89']);
+  source.SourceFile = dir('other', 'abc');
+  source.SourceFilePartSize = 0;
+  source.ReadNBytes(2);
+  assert.strictEqual(sent(), 'abc');
+  const text = stream('once');
+  must(rest, 'FullRequestStream', 'PUT', '/', text);
+  assert.strictEqual(rest.FullRequestStream('PUT', '/', text), null); // and not an empty one
+});
+
+test('secrets in paths, parts and documents stay out of the log', () => {
+  const rest = connect();
+  rest.VerboseLogging = true;
+  let logs = '';
+  const run = (method, ...args) => { must(rest, method, ...args); logs += rest.LastErrorText; };
+  run('AddPathParam', '{token}', 'hush/1');
+  run('FullRequestNoBody', 'GET', '/a/{token}');
+  rest.PartSelector = '1';
+  run('AddHeader', 'Content-Disposition', 'form-data; name="user[password]"');
+  run('SetMultipartBodyString', 'hush/2');
+  rest.PartSelector = '';
+  run('FullRequestMultipart', 'POST', '/');
+  rest.AddHeader('Content-Type', 'text/xml');
+  run('FullRequestString', 'POST', '/', '<a><Password>hush/3</Password></a>');
+  assert.doesNotMatch(logs, /hush/);
 });
 
 test('tells how far it is, and can be stopped', () => {
@@ -268,6 +375,13 @@ test('answers into streams', async () => {
   assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/file/'), 'OK');
   assert.ok(fs.readFileSync(dir('sink')).equals(file));
   assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/status/404'), 'page 404');
+  // One after the other, and an empty one is no reason to keep the last.
+  const same = sink();
+  must(rest, 'SetResponseBodyStream', 200, false, same);
+  for (const [path, text] of [['/file/', `${file}`], ['/gzip', `${file}`], ['/image', '\x89PNG'], ['/drop', '']]) {
+    assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', path), 'OK');
+    assert.strictEqual(fs.readFileSync(dir('sink'), 'latin1'), Buffer.from(text).toString('latin1'), path);
+  }
   rest.ClearResponseBodyStream();
   // A script reads what a task receives.
   must(rest, 'SendReqNoBody', 'GET', '/file/');

@@ -1,9 +1,8 @@
 'use strict';
 const assert = require('node:assert');
 const { before, test } = require('node:test');
-const { tolvane, must, freePort, serve } = require('../../support');
+const { tolvane, must, freePort, serve, playServer } = require('../../support');
 
-// The crawler asks for robots.txt at port 80, which nobody here serves: it finds no rules, and goes on.
 const port = freePort();
 const site = `http://127.0.0.1:${port}`;
 const pages = {
@@ -13,11 +12,15 @@ const pages = {
     <a href="/private/c">no</a>`,
   '/a?x=1&y=2': '<a href="/">back</a><a href="/a?x=1&#038;y=2">this</a><a href="/d">d</a>',
   '/b.html': 'no links',
+  '/robots.txt': 'User-agent: *\nDisallow: /hidden\nAllow: /hidden/not',
+  '/folder/': '<a href="x">x</a><a href="/hidden/y">y</a><a href="/hidden/not">z</a>',
+  '/based': '<base target="x"><base href="/else/"><a href="x">x</a>',
 };
 before(() => serve(null, [process.execPath, '-e', `
   const pages = ${JSON.stringify(pages)};
   require('http').createServer((q, r) => {
     if (q.url === '/archive.zip/index') return r.writeHead(302, { location: 'http://127.0.0.1:${port}/b.html' }).end();
+    if (q.url === '/moved') return r.writeHead(302, { location: '/folder/' }).end();
     r.writeHead(pages[q.url] ? 200 : 404, { 'content-type': 'text/html', 'last-modified': 'Thu, 21 Mar 2019 10:15:00 GMT' });
     r.end(pages[q.url]);
   }).listen(${port}, '127.0.0.1')`], { port }));
@@ -48,6 +51,30 @@ test('a crawl goes through the pages of its domain, once each', () => {
   spider.Initialize(`127.0.0.1:${port}`);
   spider.AddUnspidered(`${site}/b.html`);
   assert.strictEqual(spider.NumUnspidered, 1);
+});
+
+test('links are resolved where the page is, and robots.txt is that of the site', () => {
+  const spider = new tolvane.Spider();
+  for (const [page, links] of [['/moved', ['/folder/x', '/hidden/not']], ['/based', ['/else/x']]]) {
+    spider.Initialize(site + page);
+    assert.ok(spider.CrawlNext(), spider.LastErrorText);
+    assert.deepStrictEqual(list(spider, 'NumUnspidered', 'GetUnspideredUrl'), links);
+  }
+  spider.Initialize('http://site.test/');
+  for (const url of ['http://mysite.test/', 'http://site.test.evil.test/', 'http://www.site.test/']) spider.AddUnspidered(url);
+  assert.strictEqual(spider.NumUnspidered, 2);
+});
+
+test('a login is for the sites that the script has named', async (t) => {
+  const other = await playServer(t, [/\r\n\r\n/, 'HTTP/1.1 404 No\r\nContent-Length: 0\r\nConnection: close\r\n\r\n']);
+  const away = `<a href="http://127.0.0.1:${other.port}/">x</a>`;
+  const page = `HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nContent-Length: ${away.length}\r\n\r\n${away}`;
+  const home = await playServer(t, [/robots[^]*Bearer tok[^]*\r\n\r\n/, 'HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n', /Bearer tok[^]*\r\n\r\n/, page, Infinity]);
+  const spider = Object.assign(new tolvane.Spider(), { AuthToken: 'tok' });
+  spider.Initialize(`http://127.0.0.1:${home.port}/`);
+  assert.ok(spider.CrawlNext(), spider.LastErrorText);
+  spider.CrawlNext();
+  assert.doesNotMatch(await other.heard(), /Bearer/);
 });
 
 test('names of hosts', () => {
