@@ -11,6 +11,7 @@
 #include "http/client/cls_http_base.h"
 #include "http/message/http_request_model.h"
 #include "http/scripted_server.h"
+#include "io/temp_dir.h"
 
 using namespace tolvane;
 
@@ -474,12 +475,11 @@ TEST(HttpClient, Cache) {
 
 namespace {
 struct Download {
-  std::string path = testing::TempDir() + "tolvane_http_download";
+  const TempDir folder;
+  std::string path = folder.path + "/download";
   Client client;
   int64_t added = 0;
 
-  Download() { remove(path.c_str()); }
-  ~Download() { remove(path.c_str()); }
   void put(const std::string& text) { std::ofstream(path) << text; }
   // What the file holds afterwards, behind "fails " if the call did.
   std::string run(const ScriptedServer& server, HttpClient::FileMode mode) {
@@ -520,13 +520,13 @@ TEST(HttpClient, Downloads) {
       {"another form", Mode::Resume, "12345",
        "HTTP/1.1 206 Partial Content\r\nContent-Encoding: x-gzip\r\nContent-Range: bytes 5-6/7\r\nContent-Length: "
        "2\r\n\r\n67",
-       "fails 12345"},
+       "ok"},  // begun anew
       {"less than the rest", Mode::Resume, "12345", part("5-5/7", "6"), "fails 123456"},
       {"nothing left", Mode::Resume, "12345", "HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n", "12345"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
-    ScriptedServer server({{c.answer}});
+    ScriptedServer server({{c.answer}, {kOk}});
     Download download;
     if (c.before) download.put(c.before);
     EXPECT_EQ(download.run(server, c.mode), c.after) << download.client.logText();
