@@ -249,7 +249,7 @@ export class AuthAzureAD extends ReportingObject {
   Resource: string;
   /** The id of the directory. */
   TenantId: string;
-  /** Whether the last request has brought a token. */
+  /** Whether the service has given a token. It stays until there is a new one. */
   readonly Valid: boolean;
   /** Asks for a token over a socket that is connected to the token service. */
   ObtainAccessToken(connection: Socket): boolean;
@@ -300,7 +300,7 @@ export class AuthGoogle extends ReportingObject {
   ExpireNumSeconds: number;
   /** When the token begins, in seconds since 1970; 0: now. */
   Iat: number;
-  /** The text of the account's JSON key file. */
+  /** The text of the account's JSON key file. Of this and `SetP12`, the one that is set last counts. */
   JsonKey: string;
   /** Seconds until the token ends; 0 without one. */
   readonly NumSecondsRemaining: number;
@@ -308,7 +308,7 @@ export class AuthGoogle extends ReportingObject {
   Scope: string;
   /** The user to act for; empty: none. */
   SubEmailAddress: string;
-  /** Whether the last request has brought a token. */
+  /** Whether the service has given a token. It stays until there is a new one. */
   readonly Valid: boolean;
   /** The key that `SetP12` got. */
   GetP12(): Pfx | null;
@@ -3137,7 +3137,8 @@ export class HtmlToXml extends LoggingObject {
 /**
  * An HTTP client: pages, downloads, forms, JSON and XML services, Amazon S3. Set it up once and make many requests
  * with it: they share its settings, cookies and connections.
- * - An object makes one request at a time, also when they are tasks. For many at once, take several objects.
+ * - An object makes one request at a time, also when they are tasks, and a task uses the settings that the object
+ *   has when it runs. So take an object for each login, and for many requests at once.
  * - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell
  *   more. What gives an `HttpResponse` succeeds: look at its `StatusCode`.
  * - The certificate of a server is checked only with `RequireSslCertVerify`.
@@ -5905,7 +5906,10 @@ export class OAuth2 extends ReportingObject {
   SleepMs(ms: number): void;
   /** Begins to wait for the browser, and gives the URL to open in it. */
   StartAuth(): string | null;
-  /** Asks for tokens over that socket, with its settings. */
+  /**
+   * Asks for tokens over that socket, with its settings. If it leads elsewhere, it is connected to the
+   * `TokenEndpoint`.
+   */
   UseConnection(socket: Socket): boolean;
 }
 
@@ -6244,7 +6248,8 @@ export class QxDateTime extends LoggingObject {
 
 /**
  * Requests to a web service over one connection that is kept. Header fields, parameters, parts and logins stay for
- * the next request. A `FullRequest...` method succeeds when there was an answer: look at `ResponseStatusCode`.
+ * the next request. Of the logins, the one that was set last counts. A `FullRequest...` method succeeds when there
+ * was an answer: look at `ResponseStatusCode`.
  * - A `Rest` object of its own checks no certificate. Set `RequireSslCertVerify` on a `Socket` and hand that over
  *   with `UseConnection`.
  * - Values are encoded on their way: give `AddQueryParam` and `AddPathParam` plain text. A path keeps the escapes
@@ -6261,7 +6266,7 @@ export class Rest extends ReportingObject {
   AllowHeaderFolding: boolean;
   /** It is only stored. */
   AllowHeaderQB: boolean;
-  /** The field `Authorization` of all requests. */
+  /** The field `Authorization` of all requests, in the place of the login that was set before. */
   Authorization: string;
   /**
    * Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6
@@ -6452,7 +6457,7 @@ export class Rest extends ReportingObject {
   SetAuthAzureSas(settings: AuthAzureSAS): boolean;
   /** Signs requests as Azure Storage wants it. */
   SetAuthAzureStorage(settings: AuthAzureStorage): boolean;
-  /** Sends a login and a password. */
+  /** Sends a login and a password. Empty texts end any login. */
   SetAuthBasic(login: string, password: string): boolean;
   /** The same as `SetAuthBasic`, from `SecureString` objects. */
   SetAuthBasicSecure(login: SecureString, password: SecureString): boolean;

@@ -74,7 +74,8 @@ TEST(CookieStore, WhatIsForTlsStays) {
   _qxHashMap memory;
   CookieMgr store("", &memory);
   receive(store, "h.test", "Set-Cookie: sid=1; Secure=true; Path=/app");
-  receive(store, "h.test", "Set-Cookie: sid=evil; Path=/app\nSet-Cookie: sid=evil; Path=/app/x\nSet-Cookie: b=2", false);
+  receive(store, "h.test", "Set-Cookie: sid=evil; Path=/app\nSet-Cookie: sid=evil; Path=/app/x\nSet-Cookie: b=2",
+          false);
   receive(store, "h.test", "Set-Cookie: sid=; Max-Age=0; Path=/app", false);
   EXPECT_EQ(sentTo(store, "h.test", true, "/app/x"), "sid=1; b=2");
   EXPECT_EQ(sentTo(store, "h.test", false, "/app/x"), "b=2");

@@ -348,7 +348,8 @@ int32_t ClsCache::deleteItems(Delete shouldGo, LogBase& log) {
         const std::string path = walk.fullPath(*entry);
         if (entry->isDirectory()) {
           if (level < m_level) below.push_back(path);
-        } else if (level == m_level && isNameOfItem(entry->name) && shouldGo(path, entry->status) && FileSys::deleteFileUtf8(path.c_str(), &log)) {
+        } else if (level == m_level && isNameOfItem(entry->name) && shouldGo(path, entry->status) &&
+                   FileSys::deleteFileUtf8(path.c_str(), &log)) {
           ++count;
         }
       }

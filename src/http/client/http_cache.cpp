@@ -131,8 +131,10 @@ std::string takeVariedBy(StringBuffer& header) {
 
 std::string cacheKey(string_view url, const HttpControl& options) {
   static constexpr string_view kOfBrowsers[] = {
-      "Accept",  "Accept-Charset", "Accept-Encoding", "Accept-Language", "Cache-Control", "Connection",
-      "Content-Type", "DNT", "Host", "Pragma", "Referer", "Upgrade-Insecure-Requests", "User-Agent"};
+      "Accept",        "Accept-Charset", "Accept-Encoding", "Accept-Language",
+      "Cache-Control", "Connection",     "Content-Type",    "DNT",
+      "Host",          "Pragma",         "Referer",         "Upgrade-Insecure-Requests",
+      "User-Agent"};
   std::string key(url);
   const MimeHeader& fields = options.m_defaultHeaders;
   for (int i = 0; i < fields.getNumFields(); ++i) {
@@ -151,7 +153,8 @@ bool checkHttpCache(string_view url, HttpControl& options, CachedResponse& out, 
   if (options.m_cache->get_NumRoots() == 0) return false;
   const LogContextExitor context(log, "checkHttpCache");
   ClsCache::Item item;
-  if (!options.m_cache->fetchItem(cacheKey(url, options), item, log) || item.bytes.getSize() < kSmallestItem) return false;
+  if (!options.m_cache->fetchItem(cacheKey(url, options), item, log) || item.bytes.getSize() < kSmallestItem)
+    return false;
   const uint32_t offset = readUint32(true, item.bytes.getData());
   if (offset < kOffsetSize || offset > item.bytes.getSize()) {
     log.LogDataUint32("cacheEntryOffset", offset);

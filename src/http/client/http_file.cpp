@@ -30,7 +30,7 @@ bool HttpFile::open(const HttpResponseHeader& response, LogBase& log) {
 // ---- writing ----
 
 bool HttpFile::store(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
-  const uint64_t limit = m_limit != 0                  ? m_limit
+  const uint64_t limit = m_limit != 0                 ? m_limit
                          : m_packing == Packing::Gzip ? mostUnpacked(uint64_t(m_numPacked), kLargeFile)
                                                       : UINT64_MAX;
   if (uint64_t(m_added) + n > limit) return refuse("The unpacked response body is too large.", log);

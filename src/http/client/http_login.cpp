@@ -104,8 +104,8 @@ bool HttpLogin::answerChallenge(const HttpResponseHeader& response, const Reques
   std::string challenge;
   const bool wantsDigest = findDigest(response, challenge);
   // The server knows the login, but wants it with a newer number.
-  const bool isStale = m_step == Step::None && wantsDigest && !m_wasStale &&
-                       sameNoCase(AuthParams(challenge).valueOf("stale"), "true");
+  const bool isStale =
+      m_step == Step::None && wantsDigest && !m_wasStale && sameNoCase(AuthParams(challenge).valueOf("stale"), "true");
   if (m_finished && !isStale) return false;
   m_wasStale = m_finished;
   const LogContextExitor context(log, "computeAuthorization");

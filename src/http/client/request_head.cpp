@@ -265,8 +265,8 @@ bool generateRequestHeader(_qxHttpRequest& request, const RequestTarget& target,
   }
   if (!data.prepareBody(out.bodyKind, std::move(form), out.bodySize, log))
     return refuse("Failed to get the size of the request body.", log);
-  const bool tellsLength = authOnly ? verb == "POST" || verb == "PUT"
-                                    : out.bodyKind != BodyKind::kNone || (verb != "GET" && verb != "HEAD");
+  const bool tellsLength =
+      authOnly ? verb == "POST" || verb == "PUT" : out.bodyKind != BodyKind::kNone || (verb != "GET" && verb != "HEAD");
   if (tellsLength) appendHeaderLine("Content-Length", std::to_string(out.bodySize), lengthLine);
 
   StringBuffer cookies;

@@ -365,8 +365,8 @@ class ClsRest : public _clsTls {
   Ref<Socket2> m_connection;
   Ref<ClsSocket> m_lentSocket;
   Step m_step = Step::Ready;
-  bool m_ends = false;       // with the answer that was read last, or is to be read now
-  XString m_host;            // without a scheme
+  bool m_ends = false;  // with the answer that was read last, or is to be read now
+  XString m_host;       // without a scheme
   uint32_t m_port = 443;
   bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
   TlsSessionInfo m_tlsSession;  // to resume

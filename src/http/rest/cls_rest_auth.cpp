@@ -194,12 +194,13 @@ bool ClsRest::addAuthAws(string_view verb, string_view path, Head& head, LogBase
     m_login.aws->get_CanonicalizedResourceV2(resource);
     const std::string contentType(head.fields.valueOf("Content-Type"));
     ok = signer.awsAuthHeaderV2(method.c_str(), head.fields, resource.isEmpty() ? uri.c_str() : resource.getUtf8(),
-                                nullptr, 0, head.hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value, log);
+                                nullptr, 0, head.hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value,
+                                log);
   } else {
     StringBuffer query;
     buildAwsCanonicalQueryParams(path.substr(std::min(mark + 1, path.size())), query, log);
-    ok = signer.awsAuthHeaderV4(method.c_str(), uri.c_str(), query.getString(), head.fields, nullptr, 0, hashUsed, value,
-                                log);
+    ok = signer.awsAuthHeaderV4(method.c_str(), uri.c_str(), query.getString(), head.fields, nullptr, 0, hashUsed,
+                                value, log);
   }
   if (!ok) return refuse("Failed to add AWS authentication.", log);
   LogNull noLog;

@@ -258,8 +258,7 @@ bool ClsRest::sendReqBody(string_view verb, const XString& path, const DataBuffe
   const LogContextExitor context(log, "sendReqBody");
   const MimeHeader& fields = head.fields;
   DataBuffer encoded;
-  if (form == Form::Plain &&
-      (fields.hasField("Content-Encoding") || fields.hasField("Content-Transfer-Encoding"))) {
+  if (form == Form::Plain && (fields.hasField("Content-Encoding") || fields.hasField("Content-Transfer-Encoding"))) {
     if (!encoded.appendDb(body) || !encodeBody(fields, encoded, sp.m_monitor, log)) return false;
   } else {
     encoded.borrowData(const_cast<uint8_t*>(body.getData()), body.getSize());

@@ -184,7 +184,8 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
 
 bool ClsRest::isConnectedTo(const Origin& server) {
   const CritSecExitor lock(this);
-  return m_connection && sameNoCase(m_host.view(), server.host) && int32_t(m_port) == server.port && m_tls == server.tls;
+  return m_connection && sameNoCase(m_host.view(), server.host) && int32_t(m_port) == server.port &&
+         m_tls == server.tls;
 }
 
 Ref<Socket2> ClsRest::getConnectionForWebSocket() {

@@ -141,8 +141,7 @@ bool ClsRest::setAuthorization(string_view verb, string_view path, Head& head, L
   if (m_login.basic) setAuthBasic(head, log);
   if (m_login.token.owner) return setBearerToken(head, log);
   if (m_login.azureSas) return addAzureSasAuthorization(head, log);
-  if (m_login.aws)
-    return addAuthAws(verb, path, head, log) || refuse("Unable to add AWS authorization header.", log);
+  if (m_login.aws) return addAuthAws(verb, path, head, log) || refuse("Unable to add AWS authorization header.", log);
   return !m_login.azureStorage || addAuthAzureStorage(verb, path, head, log) ||
          refuse("Unable to add Azure authorization.", log);
 }
@@ -152,10 +151,9 @@ bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBu
   const LogContextExitor context(log, "sendReqHeader");
   if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
   // Who sends a form of his own has no use for the parameters either, but a signature among them must arrive.
-  const bool leavesParamsOut =
-      head.sendsForm || (!(m_login.oauth1 && m_login.isInQuery) && head.bodySize > 0 &&
-                         findNoCase(head.fields.valueOf("Content-Type"), "application/x-www-form-urlencoded") !=
-                             string_view::npos);
+  const bool leavesParamsOut = head.sendsForm || (!(m_login.oauth1 && m_login.isInQuery) && head.bodySize > 0 &&
+                                                  findNoCase(head.fields.valueOf("Content-Type"),
+                                                             "application/x-www-form-urlencoded") != string_view::npos);
   if (head.skip.contentType) head.fields.removeField("Content-Type", true);  // what is not sent must not be signed
   m_lastHeader.clear();
   if (!setHostHeader(head, log)) return refuse("Unable to set Host header.", log);

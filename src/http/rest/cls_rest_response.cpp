@@ -360,8 +360,8 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
     log.LogDataSb("ContentType", type);
     return false;
   }
-  const bool isXml = type.containsSubstring("text/xml") || type.containsSubstring("application/xml") ||
-                     type.containsSubstring("+xml");
+  const bool isXml =
+      type.containsSubstring("text/xml") || type.containsSubstring("application/xml") || type.containsSubstring("+xml");
   const bool isJson = type.containsSubstring("json");
   if (m_responseHeader) m_responseHeader->getCharset(charset);
   StringBuffer declared;

@@ -279,7 +279,7 @@ ClsOAuth2::Visit ClsOAuth2::answerBrowser(Flow& flow, ClsSocket& browser, string
   params.getParamValue("code", code);
   params.getParamValue("error", error);
   const bool isOurs = numStates == 1 && state.view() == flow.state;
-  const Visit visit = isOurs && !code.isEmpty()                    ? Visit::HasCode
+  const Visit visit = isOurs && !code.isEmpty()                        ? Visit::HasCode
                       : isOurs || (numStates == 0 && !error.isEmpty()) ? Visit::Denied
                                                                        : Visit::Other;
   if (visit == Visit::HasCode) flow.code = code.view();

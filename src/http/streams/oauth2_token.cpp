@@ -52,11 +52,10 @@ bool ClsOAuth2::postForm(const Params& form, bool isRefresh, bool useBasicAuth, 
     return socket->get_IsConnected() && rest->UseConnection(socket.get(), true) &&
            rest->isConnectedTo(endpoint.origin());
   };
-  const bool connected =
-      socket ? takesSocket() ||
-                   (socket->Connect(name, endpoint.m_port, endpoint.m_ssl, socket->get_ConnectTimeoutMs(), events) &&
-                    takesSocket())
-             : rest->Connect(name, endpoint.m_port, endpoint.m_ssl, true, events);
+  const bool connected = socket ? takesSocket() || (socket->Connect(name, endpoint.m_port, endpoint.m_ssl,
+                                                                    socket->get_ConnectTimeoutMs(), events) &&
+                                                    takesSocket())
+                                : rest->Connect(name, endpoint.m_port, endpoint.m_ssl, true, events);
   const auto failed = [&](const char* why, ClsBase& object) {
     XString log;
     object.get_LastErrorText(log);
@@ -171,8 +170,7 @@ bool ClsOAuth2::exchangeCode(Flow& flow, std::string& info) {
 bool ClsOAuth2::RefreshAccessToken(ProgressEvent* events) {
   CommandFrame frame(*this, "RefreshAccessToken", events);  // a server may take each refresh token once only
   if (!frame.begun()) return false;
-  Params form = {
-      {"refresh_token", std::string(m_refreshToken.view())}, {"scope", ""}, {"grant_type", "refresh_token"}};
+  Params form = {{"refresh_token", std::string(m_refreshToken.view())}, {"scope", ""}, {"grant_type", "refresh_token"}};
   const bool basicAuth = m_useBasicAuth;
   if (!basicAuth) form.emplace_back("client_id", m_clientId.view());
   if (!basicAuth && !m_clientSecret.isEmpty()) form.emplace_back("client_secret", m_clientSecret.view());

@@ -214,7 +214,8 @@ bool _qxAwsS3::signV4(const Request& request, const char* uri, const char* query
   // Paths are sent with ":" in them, and signed without. S3 takes escapes as they are, the other services encode them
   // once more.
   const bool isS3 = m_serviceName.equalsIgnoreCase("s3");
-  StringBuffer path(isS3 ? std::string(uri) : normalizedPath(uri)), method{trimmedView(request.method ? request.method : "")}, text;
+  StringBuffer path(isS3 ? std::string(uri) : normalizedPath(uri)),
+      method{trimmedView(request.method ? request.method : "")}, text;
   path.percentEncodePath();
   ContentCoding::percentEncode(path, isS3 ? "-._~/%" : "-._~/", false);
   method.toUpperCase();

@@ -120,8 +120,7 @@ bool parseNtlmMessage(const DataBuffer& message, int32_t, NtlmType2& out, LogBas
   if (!extended.appendDb(message) || !extended.appendCharN(0, 48)) return false;
   LogNull quiet;
   if (!readField(extended, 12, targetName, "target name", "TYPE2", quiet)) targetName.clear();  // nobody needs it
-  if (!checkHead(extended, 2, log) ||
-      !readField(extended, 40, out.targetInfo, "target info data", "TYPE2", log)) {
+  if (!checkHead(extended, 2, log) || !readField(extended, 40, out.targetInfo, "target info data", "TYPE2", log)) {
     return false;
   }
   out.flags = numberAt(extended, 20);
