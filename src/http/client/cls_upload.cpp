@@ -121,12 +121,8 @@ void ClsUpload::get_ResponseBody(DataBuffer& out) {
 
 static void appendLogin(const char* name, const XString& login, const XString& password, StringBuffer& out) {
   if (login.isEmpty() || password.isEmpty()) return;
-  StringBuffer pair(login.view()), value("Basic ");
-  pair.setSecureFlag(true);
-  value.setSecureFlag(true);
-  pair.appendChar(':');
-  pair.append(password.view());
-  value.appendBase64(pair.getString(), pair.getSize());
+  StringBuffer value;
+  getBasicLogin(login.view(), password.view(), value);
   appendHeaderLine(name, value.view(), out);
 }
 

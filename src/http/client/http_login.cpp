@@ -4,6 +4,7 @@
 #include "core/lists/hash_slots.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "http/message/header_line.h"
 #include "http/message/response_header.h"
 #include "net/login/digest_parts.h"
 #include "net/login/http_digest.h"
@@ -127,12 +128,8 @@ bool HttpLogin::answerChallenge(const HttpResponseHeader& response, const Reques
   }
   report(monitor, "Server requests Basic Authentication");
   m_finished = true;
-  StringBuffer pair(account.login.view());
-  pair.setSecureFlag(true);
-  pair.appendChar(':');
-  pair.append(account.password.view());
-  m_value.setString("Basic ");
-  return m_value.appendBase64(pair.getString(), pair.getSize());
+  getBasicLogin(account.login.view(), account.password.view(), m_value);
+  return true;
 }
 
 // Both begin with a message of their own, and answer what the server says to it.

@@ -24,12 +24,8 @@ void report(ProgressMonitor* monitor, const char* name, const char* value) {
 }
 
 void appendBasic(const char* name, string_view login, string_view password, StringBuffer& out) {
-  StringBuffer pair(login), value("Basic ");
-  pair.setSecureFlag(true);
-  value.setSecureFlag(true);
-  pair.appendChar(':');
-  pair.append(password);
-  value.appendBase64(pair.getString(), pair.getSize());
+  StringBuffer value;
+  getBasicLogin(login, password, value);
   appendHeaderLine(name, value.view(), out);
 }
 

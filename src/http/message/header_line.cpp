@@ -28,6 +28,16 @@ bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffe
   return out.appendCRLF();
 }
 
+void getBasicLogin(std::string_view login, std::string_view password, StringBuffer& out) {
+  StringBuffer pair(login);
+  pair.setSecureFlag(true);
+  out.setSecureFlag(true);
+  pair.appendChar(':');
+  pair.append(password);
+  out.setString("Basic ");
+  out.appendBase64(pair.getString(), pair.getSize());
+}
+
 static void appendEscaped(char c, std::string& out) {
   out.append({'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]});
 }

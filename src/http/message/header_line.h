@@ -17,6 +17,9 @@ std::string sentVerb(std::string_view verb);
 // is added.
 bool appendHeaderLine(std::string_view name, std::string_view value, StringBuffer& out);
 
+// The value of a field that tells login and password. Replaces what out holds, which is a secret then.
+void getBasicLogin(std::string_view login, std::string_view password, StringBuffer& out);
+
 // Appends a name of a form between quotes, as browsers do: a quote becomes %22, line ends %0D and %0A.
 void appendFormName(std::string_view name, StringBuffer& out);
 

@@ -109,11 +109,8 @@ void ClsRest::setAuthBasic(Head& head, LogBase& log) {
   const bool isHere = m_host.equalsIgnoreCaseUtf8("localhost") || m_host.equalsUtf8("127.0.0.1");
   if (!m_debugMode && !isHere && !m_connection->isTls() && !m_connection->isSshTunnel())
     return void(log.LogError("Tolvane disallows using Basic authentication over a non-secure connection."));
-  StringBuffer pair(m_login.basic->name.view()), value("Basic ");
-  for (StringBuffer* secret : {&pair, &value}) secret->setSecureFlag(true);
-  pair.appendChar(':');
-  pair.append(m_login.basic->password.view());
-  value.appendBase64(pair.getString(), pair.getSize());
+  StringBuffer value;
+  getBasicLogin(m_login.basic->name.view(), m_login.basic->password.view(), value);
   LogNull noLog;
   head.fields.replaceField("Authorization", value.getString(), noLog);
 }

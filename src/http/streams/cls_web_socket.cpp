@@ -100,6 +100,9 @@ bool ClsWebSocket::ValidateServerHandshake() {
                   log);
   }
   m_connection = m_rest->getConnectionForWebSocket();  // the request may have needed a new one
+  // The next request of that object is an ordinary one.
+  for (const char* name : {"Upgrade", "Connection", "Sec-WebSocket-Key", "Sec-WebSocket-Version"})
+    m_rest->addHeader(name, "", false, log);
   m_numFragmentsSent = 0;
   return frame.done(bool(m_connection));
 }
