@@ -28,6 +28,9 @@ const steps = {
   'post JSON': request(2, (url, r) => `shown(h.PostJson(${url}, ${literal(r.pick(texts))}))`),
   'post a form': request(2, (url) => `shown(h.PostUrlEncoded(${url}, form('größe', '5 €')))`),
   'post bytes': request(1, (url) => `h.PostBinary(${url}, Buffer.from([0, 1, 255]), 'application/octet-stream', false, false)`),
+  'post a request': request(2, (url, r) => `shown(h.SynchronousRequest('127.0.0.1', Number(new URL(${url}).port), false, whole(${url}, ${r.below(5)})))`),
+  'resume a download': request(1, (url) => `[h.ResumeDownload(${url}, file), read(file)]`),
+  'hash a file': request(1, (url) => `h.DownloadHash(${url}, 'md5', 'hex')`),
   download: request(2, (url) => `[h.Download(${url}, file), read(file)]`),
   'download into memory': request(1, (url) => `((d) => [h.DownloadBd(${url}, d), d.GetBinary()])(new N.BinData())`),
   'only the head': request(1, (url) => `shown(h.QuickRequest('HEAD', ${url}))`),
@@ -40,6 +43,8 @@ const steps = {
   'a token': setting('token', (r) => `h.AuthToken = ${literal(r.pick(['secret@token', '']))}`),
   'redirects or not': setting('redirects', (r) => `h.FollowRedirects = ${r.chance(0.5)}`),
   'gzip or not': setting('gzip', (r) => `h.AllowGzip = ${r.chance(0.5)}`),
+  'answers into a file': setting('stream', () => 'h.StreamResponseBodyPath = file'),
+  'answers into memory': setting('stream', () => "h.StreamResponseBodyPath = ''"),
   'a limit of the size': setting('size', (r) => `h.MaxResponseSize = ${r.pick([0, 5, 1000])}`),
 };
 
@@ -47,6 +52,13 @@ const namesFor = ({ urls: [a, b], file }) => ({
   N: tolvane, h: new tolvane.Http(), a, b, file,
   read: (name) => (fs.existsSync(name) ? fs.readFileSync(name, 'latin1') : null),
   shown: (answer) => answer && { status: answer.StatusCode, body: answer.BodyStr, header: answer.Header.replace(/Date:.*/, '') },
+  whole(url, kind) {
+    const request = Object.assign(new tolvane.HttpRequest(), { HttpVerb: kind ? 'POST' : 'GET', Path: new URL(url).pathname, Boundary: 'b' });
+    if (kind < 3) request.AddParam('größe', '5 €');
+    if (kind > 1) kind === 2 ? request.AddFileForUpload('f', __filename) : request.StreamBodyFromFile(__filename);
+    if (kind === 4) request.ContentType = 'multipart/related; boundary=c';
+    return request;
+  },
   form(name, value) {
     const request = new tolvane.HttpRequest();
     request.AddParam(name, value);

@@ -1,5 +1,6 @@
 'use strict';
 // Requests of one Rest object over its connection, which servers end now and then.
+const fs = require('node:fs');
 const tolvane = require('../..');
 const { literal } = require('./machine');
 const { open, pages, compareWithNew } = require('./web_servers');
@@ -26,6 +27,12 @@ const steps = {
   'post a text': request(3, (path, random) => `r.FullRequestString(${literal(random.pick(['POST', 'PUT']))}, ${path}, ${literal(random.pick(texts))})`),
   'post a form': request(2, (path) => `r.FullRequestFormUrlEncoded('POST', ${path})`),
   'post bytes': request(1, (path) => `r.FullRequestBinary('POST', ${path}, Buffer.from([0, 1, 255]))`),
+  'post a file': request(2, (path) => `r.FullRequestStream('PUT', ${path}, source)`),
+  'post parts': request(1, (path) => `[r.PartSelector = '1', r.SetMultipartBodyString('part'), r.PartSelector = '', r.AddHeader('Content-Type', 'multipart/mixed; boundary=b'), r.FullRequestMultipart('POST', ${path}), r.RemoveHeader('Content-Type')].slice(0, 5)`),
+  'get into a file': request(2, (path) => `[r.SendReqNoBody('GET', ${path}), r.ReadResponseHeader(), r.ReadRespBodyStream(sink, false), read()]`),
+  'read a part of the file': { make: () => ({ text: 'source.ReadNBytes(3)' }) },
+  'a header of authorization': setting('login', () => "r.Authorization = 'Own secret'"),
+  'a part of the path': setting('path', (random) => `r.AddPathParam('text', ${literal(random.pick(['latin', 'text?x=1']))})`),
   'send, then read': request(2, (path) => `[r.SendReqNoBody('GET', ${path}), r.ReadResponseHeader(), r.ReadRespBodyString()]`),
   'send, and read no body': request(2, (path) => `[r.SendReqNoBody('GET', ${path}), r.ReadResponseHeader()]`),
   'a parameter': setting('parameter a', (random) => `r.AddQueryParam('a', ${literal(random.pick(['1', 'ä &', '']))})`),
@@ -41,6 +48,9 @@ const steps = {
 const namesFor = (world) => ({
   r: Object.assign(new tolvane.Rest(), { IdleTimeoutMs: 5000 }),
   ports: world.urls.map((url) => Number(url.split(':')[2])),
+  source: Object.assign(new tolvane.Stream(), { SourceFile: __filename, SourceFilePartSize: 1000, SourceFilePart: 1 }),
+  sink: Object.assign(new tolvane.Stream(), { SinkFile: world.file }),
+  read: () => (fs.existsSync(world.file) ? fs.readFileSync(world.file, 'latin1') : null),
   token: () => Object.assign(new tolvane.OAuth2(), { AccessToken: 'secret-token' }),
   aws: () => Object.assign(new tolvane.AuthAws(), { AccessKey: 'key', SecretKey: 'secret', ServiceName: 's3', Region: 'here' }),
 });
