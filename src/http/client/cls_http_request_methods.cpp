@@ -352,8 +352,7 @@ ClsHttpResponse* ClsHttp::SynchronousRequest(const XString& domain, int32_t port
         "The 1st argument to the SynchronousRequest method should contain just the domain, NOT the entire URL.");
     return nullptr;
   }
-  server.m_host.toLowerCase();
-  server.m_host.removeChar('/');
+  server.m_host.setString(UrlObject::hostOf(server.m_host.view()));
   server.m_port = port;
   server.m_ssl = ssl;
   log.LogDataLong("port", port);

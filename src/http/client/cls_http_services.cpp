@@ -120,12 +120,12 @@ bool ClsHttp::getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert*
   request.m_contentType = "application/x-www-form-urlencoded";
   request.addParam("grant_type", "urn:ietf:params:oauth:grant-type:jwt-bearer");
   request.addParam("assertion", assertion.view());
-  const auto response = Ref<ClsHttpResponse>::adopt(sendAndCreateResponse(url, request, frame.sp, log));
-  if (!response) return false;
-
   DataBuffer body;
   body.setSecureFlag(true);
-  response->get_Body(body);
+  clearLastResult();
+  HttpClient client(*this, m_lastResult, frame.sp, log);
+  client.keepLoginsFor({});  // the statement is all that this server may see
+  if (!client.synchronousRequest(url, request, body)) return false;
   const auto answer = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
   StringBuffer token;
   token.setSecureFlag(true);
@@ -142,7 +142,7 @@ ClsCert* ClsHttp::GetServerSslCert(const XString& host, int32_t port, ProgressEv
   frame.log.LogDataX("domain", host);
   frame.log.LogDataLong("port", port);
   if (!frame.begun()) return nullptr;
-  const std::string name(trimmedView(host.view()));
+  const std::string name = UrlObject::hostOf(host.view());
   const Ref<Socket2> connection = Socket2::createNew();
   Ref<Certificate> found;
   if (connection->socket2Connect(name, uint32_t(port), true, *this, uint32_t(m_control.m_readTimeoutMs), frame.sp,

@@ -1,5 +1,6 @@
 // The login to a SharePoint Online site: its login service gives a token for the user's name and password, and the site
 // a cookie for the token. The cookie is all that remains.
+#include "core/call/set_for_now.h"
 #include "core/classes/cls_secure_string.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -14,6 +15,25 @@ namespace tolvane {
 namespace {
 
 constexpr const char* kLoginService = "https://login.microsoftonline.com";
+
+// Shows the token to the site, with this one request.
+class TokenField : public HttpSigner {
+ public:
+  TokenField(Origin site, std::string_view authorization) : m_site(std::move(site)), m_authorization(authorization) {
+    m_authorization.setSecureFlag(true);
+  }
+  bool mayFollowTo(const UrlObject& url) const override { return url.origin() == m_site; }
+  bool sign(std::string_view /*verb*/, const UrlObject& /*url*/, MimeHeader& fields, LogBase& /*log*/) override {
+    LogNull quiet;
+    fields.replaceField("Authorization", m_authorization.getString(), quiet);
+    fields.replaceField("X-IDCRL_ACCEPTED", "t", quiet);
+    return true;
+  }
+
+ private:
+  const Origin m_site;
+  StringBuffer m_authorization;
+};
 
 class SharePointAuth {
  public:
@@ -178,22 +198,18 @@ class SharePointAuth {
     HttpControl& options = m_target.m_control;
     options.m_saveCookies = options.m_sendCookies = true;
     if (trimmedView(options.m_cookieDir.view()).empty()) options.m_cookieDir.setFromUtf8("memory");
-    struct Settings {  // of this request alone
-      ClsHttp& http;
-      const bool verifies = http.get_RequireSslCertVerify();
-      ~Settings() {
-        http.put_RequireSslCertVerify(verifies);
-        http.setRequestHeader("X-IDCRL_ACCEPTED", "");
-        http.setRequestHeader("Authorization", "");
-      }
-    } const settings{m_target};
-    m_target.put_RequireSslCertVerify(true);
-    m_target.setRequestHeader("Authorization", authorization.getString());
-    m_target.setRequestHeader("X-IDCRL_ACCEPTED", "t");
+    const SetForNow verifies(m_target.m_requireSslCertVerify, true);
     std::string address(trimmedView(site.view()));
     while (address.ends_with('/')) address.pop_back();
-    return hasStatus(
-        Response::adopt(m_target.quickRequest("GET", XString((address + m_endpoint).c_str()), m_sp, m_log)), 200);
+    UrlObject url;
+    DataBuffer body;
+    if (!url.loadUrl(address + m_endpoint, m_log)) return false;
+    TokenField field(url.origin(), authorization.view());
+    HttpClient client(m_target, m_target.m_lastResult, m_sp, m_log);
+    client.signWith(field);
+    if (!client.quickRequest("GET", url, body)) return false;
+    const int32_t status = m_target.m_lastResult.m_responseHeader.getStatusCode();
+    return status == 200 || refuse("Expected 200 response status code.", "responseStatusCode", status, m_log);
   }
 
   ClsHttp& m_target;

@@ -450,9 +450,10 @@ test('a service account gets a token for its signed statement', async (t) => {
   const peer = await playServer(t, [/assertion=[^&\s]+$/, answer('{"access_token" : "to\\u006ben", "expires_in": 3600}')], [/assertion=/, answer('{"error":"x"}')]);
   const claims = new tolvane.Hashtable();
   for (const [name, value] of Object.entries({ iss: 'me"x', scope: 's', sub: '', aud: `http://127.0.0.1:${peer.port}/token` })) claims.AddStr(name, value);
-  const http = client();
+  const http = client({ AuthToken: 'of-another-service' });
   assert.strictEqual(must(http, 'G_SvcOauthAccessToken2', claims, 60, cert), 'token');
   const request = await peer.heard();
+  assert.doesNotMatch(request, /of-another-service/);
   assert.match(request, /^POST \/token HTTP/);
   const [head, payload, signature] = new URLSearchParams(request.split('\r\n\r\n')[1]).get('assertion').split('.');
   assert.ok(crypto.verify('sha256', Buffer.from(`${head}.${payload}`), fs.readFileSync(dataFile('pki/signers/rsa.pem')), Buffer.from(signature, 'base64url')));
