@@ -406,6 +406,10 @@ TEST(HttpClient, LoginsOfConnections) {
   client.http->put_Login(XString("ann"));
   EXPECT_EQ(client.answer(server.url()), "200 ok");
   EXPECT_EQ(server.heard().size(), 2u);
+  // Nor one that was refused.
+  ScriptedServer refusing({{ntlm, step, ntlm, kOpen}, {kOk, kOpen}});
+  EXPECT_EQ(client.answer(refusing.url()), "401 ");
+  EXPECT_EQ(client.answer(refusing.url()), "200 ok");
 }
 
 TEST(HttpClient, LogsInToProxies) {

@@ -196,9 +196,10 @@ bool HttpClient::tryOnce(Job& job) {
   if (!buildHead(job, target, head)) return refuse("Failed to build request header.", m_log);
   job.sentPath = head.path;
   const bool ok = sendAndRead(job, head);
-  if (ok && m_login.isLastStep() && m_result.m_responseHeader.getStatusCode() != 401)
-    m_connection->setLogin(accountNumber(job));
-  m_connection->endRequest(ok && m_result.m_responseHeader.keepsConnection(), m_sp, m_log);
+  // A connection on which a login was refused may refuse the right one as well.
+  const bool isRefused = m_login.isLastStep() && m_result.m_responseHeader.getStatusCode() == 401;
+  if (ok && m_login.isLastStep() && !isRefused) m_connection->setLogin(accountNumber(job));
+  m_connection->endRequest(ok && !isRefused && m_result.m_responseHeader.keepsConnection(), m_sp, m_log);
   return ok;
 }
 
