@@ -330,13 +330,17 @@ ClsUrl* ClsRest::RedirectUrl() {
   };
   if (!m_responseHeader) return fail("No response header.");
   if (!m_responseHeader->getFieldValue("Location", location)) return fail("No Location header.");
-  const string_view scheme = m_tls ? "https:" : "http:";
-  if (location.beginsWith("/")) url.append(scheme);
-  if (location.beginsWith("/") && !location.beginsWith("//")) {
-    url.append("//");
-    UrlObject::appendHost(m_host.view(), int32_t(m_port), m_tls ? 443 : 80, url);
+  // It may be relative to what was asked for.
+  string_view asked = m_lastStartLine.view();
+  asked.remove_prefix(std::min(asked.find(' ') + 1, asked.size()));
+  asked = asked.substr(0, asked.find(' '));
+  StringBuffer base;
+  if (!beginsNoCase(asked, "http")) {
+    base.append(m_tls ? "https://" : "http://");
+    UrlObject::appendHost(m_host.view(), int32_t(m_port), m_tls ? 443 : 80, base);
   }
-  url.appendSb(location);
+  base.append(asked);
+  UrlObject::combineUrl(base.view(), location.view(), url);
   auto result = Ref<ClsUrl>::adopt(ClsUrl::createNew());
   if (!result || !result->ParseUrl(XString(url.getString()))) {
     logMasked(frame.log, "url", url.view());

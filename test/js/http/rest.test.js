@@ -481,7 +481,7 @@ test('a Socket lends its connection', async (t) => {
 });
 
 test('where a redirect leads', async (t) => {
-  for (const [to, url] of [['/next?a=1', 'http://127.0.0.1:PORT/next'], ['//cdn/x', 'http://cdn/x'], ['https://h:8443/y', 'https://h:8443/y']]) {
+  for (const [to, url] of [['/next?a=1', 'http://127.0.0.1:PORT/next'], ['next', 'http://127.0.0.1:PORT/next'], ['//cdn/x', 'http://cdn/x'], ['https://h:8443/y', 'https://h:8443/y']]) {
     const peer = await playServer(t, [/\r\n\r\n/, `HTTP/1.1 302 Found\r\nContent-Length: 0\r\nLocation: ${to}\r\n\r\n`]);
     const rest = connect(peer.port);
     must(rest, 'FullRequestNoBody', 'GET', '/');
