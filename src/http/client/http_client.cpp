@@ -36,6 +36,16 @@ bool continuesAt(const HttpResponseHeader& answer, int64_t offset, bool& isWhole
   return refuse("The server does not go on where the download has ended.", "resumePoint", offset, log);
 }
 
+// Whether the server refuses to go on at the offset since its file has another length.
+bool endsBefore(const HttpResponseHeader& answer, int64_t offset) {
+  constexpr int32_t kNotSatisfiable = 416;
+  if (offset == 0 || answer.getStatusCode() != kNotSatisfiable) return false;
+  StringBuffer range;
+  int64_t total = -1;
+  answer.getFieldValue("Content-Range", range);
+  return sscanf(range.getString(), "bytes */%" SCNd64, &total) == 1 && total != offset;
+}
+
 }  // namespace
 
 bool isGetOrHead(string_view verb) { return sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD"); }
@@ -125,8 +135,12 @@ bool HttpClient::run(Job& job) {
 
 // What there is of a download may turn out to be the beginning of something else.
 bool HttpClient::exchangeOrBeginAnew(Job& job) {
-  if (exchange(job)) return true;
-  if (!std::exchange(m_beginsAnew, false)) return false;
+  const bool ok = exchange(job);
+  if (ok && endsBefore(m_result.m_responseHeader, m_resumedFrom)) {
+    m_log.LogInfo("The file on the server is shorter: beginning anew.");
+  } else if (!std::exchange(m_beginsAnew, false)) {
+    return ok;
+  }
   m_resumedFrom = 0;
   m_begun = nullptr;
   if (m_sp.m_monitor) m_sp.m_monitor->m_preConsumedAmount = 0;
