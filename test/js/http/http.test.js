@@ -345,6 +345,11 @@ test('nobody gets from the cache what a server has shown to another one', () => 
     assert.notStrictEqual(others, own);
     assert.strictEqual(must(nobody, 'QuickGetStr', `${site}/${path}`), others);
   }
+  const store = visitor({ AwsAccessKey: 'a', AwsSecretKey: 'b', S3Ssl: false, ProxyDomain: '127.0.0.1', ProxyPort: port });
+  for (let i = 0; i < 2; i++) {
+    must(store, 'S3_DownloadBytes', 'box', 'object');
+    assert.strictEqual(store.LastFromCache, false);
+  }
 });
 
 test('the cache tells requests apart, and forgets what one has changed', () => {
