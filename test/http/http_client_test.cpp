@@ -526,8 +526,8 @@ TEST(HttpClient, Downloads) {
        "2\r\n\r\n67",
        "ok"},  // begun anew
       {"less than the rest", Mode::Resume, "12345", part("5-5/7", "6"), "fails 123456"},
-      {"shorter now", Mode::Resume, "12345",
-       "HTTP/1.1 416 No\r\nContent-Range: bytes */3\r\nContent-Length: 0\r\n\r\n", "ok"},
+      {"shorter now", Mode::Resume, "12345", "HTTP/1.1 416 No\r\nContent-Range: bytes */3\r\nContent-Length: 0\r\n\r\n",
+       "ok"},
       {"nothing left", Mode::Resume, "12345", "HTTP/1.1 416 No\r\nContent-Length: 0\r\n\r\n", "12345"},
   };
   for (const auto& c : cases) {

@@ -91,7 +91,8 @@ bool HttpClient::hasLogin(const Job& job) const {
   const bool hasOwn = !m_options.m_login.isEmpty() || !m_options.m_accessToken.isEmpty() ||
                       m_options.m_authMethod.equalsUtf8("oauth1") || fields.hasField("Authorization") ||
                       fields.hasField("Cookie");
-  if (m_signer || job.ownAccount || (!job.isStranger && hasOwn) || (job.url.m_ssl && m_settings.getClientCertChain().get()))
+  if (m_signer || job.ownAccount || (!job.isStranger && hasOwn) ||
+      (job.url.m_ssl && m_settings.getClientCertChain().get()))
     return true;
   HttpAccount none;
   StringBuffer cookies;
