@@ -127,6 +127,17 @@ std::string takeVariedBy(StringBuffer& header) {
   return value;
 }
 
+// A session belongs to the one for whom it was begun, and not to all who read the cache.
+void removeCookies(StringBuffer& header) {
+  std::string kept;
+  for (string_view rest = header.view(); !rest.empty();) {
+    const string_view line = rest.substr(0, std::min(rest.find('\n'), rest.size() - 1) + 1);
+    if (!beginsNoCase(line, "Set-Cookie")) kept.append(line);
+    rest.remove_prefix(line.size());
+  }
+  header.setString(kept);
+}
+
 }  // namespace
 
 std::string cacheKey(string_view url, const HttpControl& options) {
@@ -196,6 +207,7 @@ void updateCache(string_view url, HttpControl& options, const HttpResponseHeader
   StringBuffer etag, text;
   header.getFieldValue("ETag", etag);
   header.getHeaderText(text, CodePage::utf8, log);
+  removeCookies(text);
   if (!variant.empty()) text.append(std::string(kVariedBy) + variant + "\r\n");
   DataBuffer item;
   if (!item.ensureBuffer(size_t{kOffsetSize} + text.getSize() + body.getSize())) return;

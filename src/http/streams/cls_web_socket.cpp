@@ -18,6 +18,8 @@ namespace tolvane {
 
 using std::string_view;
 
+constexpr uint32_t kUtf8 = 65001;
+
 ClsWebSocket::ClsWebSocket() {
   m_heartbeatMs = 100;  // scripts cannot set it, but may have an AbortCheck
 }
@@ -34,7 +36,7 @@ bool ClsWebSocket::UseConnection(ClsRest* rest) {
   endWaits();  // on the connection before
   MethodFrame frame(*this, "UseConnection");
   if (!checkObjectArg(rest, frame.log)) return false;
-  m_finalFrame = m_closeSent = false;
+  m_finalFrame = m_isMessageOpen = m_closeSent = false;
   m_opcodeName = "";
   dropFrameData();
   m_pingPayload.clear();
@@ -86,19 +88,13 @@ bool ClsWebSocket::ValidateServerHandshake() {
   log.LogDataSb("receivedAccept", received);
   if (received.view() != expected.view())
     return refuse("The Sec-WebSocket-Accept header did not contain the expected response.", log);
-  const auto fieldIs = [&](const char* name, string_view value) {
-    StringBuffer field;
-    m_rest->getResponseHeaderField(name, field);
-    return sameNoCase(trimmedView(field.view()), value);
-  };
-  if (!fieldIs("Upgrade", "websocket")) {
-    return refuse("The server response Upgrade header must be present and equal to \"websocket\" (case-insensitive).",
-                  log);
-  }
-  if (!fieldIs("Connection", "Upgrade")) {
-    return refuse("The server response Connection header must be present and equal to \"Upgrade\" (case-insensitive).",
-                  log);
-  }
+  StringBuffer upgrade, connection;
+  m_rest->getResponseHeaderField("Upgrade", upgrade);
+  m_rest->getResponseHeaderField("Connection", connection);
+  if (!sameNoCase(trimmedView(upgrade.view()), "websocket"))
+    return refuse("The server's response has no header field \"Upgrade: websocket\".", log);
+  if (findNoCase(connection.view(), "upgrade") == string_view::npos)  // a proxy may name more
+    return refuse("The server's response has no header field \"Connection: Upgrade\".", log);
   m_connection = m_rest->getConnectionForWebSocket();  // the request may have needed a new one
   // The next request of that object is an ordinary one.
   for (const char* name : {"Upgrade", "Connection", "Sec-WebSocket-Key", "Sec-WebSocket-Version"})
@@ -206,7 +202,6 @@ bool ClsWebSocket::SendClose(bool includeStatus, int32_t statusCode, const XStri
   std::string payload;
   if (includeStatus) {
     const string_view text = reason.view().substr(0, WebSocketFrame::kMaxControlPayload - 2);
-    constexpr uint32_t kUtf8 = 65001;
     payload = {char(statusCode >> 8), char(statusCode)};
     payload += text.substr(0, sizeOfWholeCharacters(kUtf8, reinterpret_cast<const uint8_t*>(text.data()), text.size()));
   }
@@ -250,7 +245,10 @@ bool ClsWebSocket::readFrame(SocketParams& sp, LogBase& log) {
       sp.logSocketResults("receiveN", log);
       return failRead(sp);
     }
-    if (outcome == WebSocketRead::Done && frame.isData() && !keepData(frame.payload)) outcome = WebSocketRead::NoMemory;
+    if (outcome == WebSocketRead::Done && frame.isData()) {
+      m_isMessageOpen = !frame.isFinal;
+      if (!keepData(frame.payload)) outcome = WebSocketRead::NoMemory;
+    }
     if (outcome != WebSocketRead::Done) {
       if (outcome == WebSocketRead::NoMemory) log.LogError("Out of memory for receive buffer..");
       connection->sockCloseNoLog(true, false, 100, nullptr);
@@ -361,21 +359,29 @@ bool ClsWebSocket::PollDataAvailable() {
 
 // ---- what came ----
 
+// A message may be cut inside a character, whose beginning then waits for the next frame.
+bool ClsWebSocket::takeText(XString& out) {
+  DataBuffer text, rest;
+  text.takeData(m_frameData);
+  dropFrameData();
+  if (m_isMessageOpen) {
+    const size_t whole = sizeOfWholeCharacters(kUtf8, text.getData(), text.getSize());
+    rest.append(text.view().substr(whole));
+    text.setDataSize(uint32_t(whole));
+  }
+  return keepData(rest) && (text.isEmpty() || out.takeUtf8Db(text));
+}
+
 bool ClsWebSocket::GetFrameData(XString& out) {
   MethodFrame frame(*this, "GetFrameData");
   out.clear();
-  const bool ok = m_frameData.isEmpty() || out.takeUtf8Db(m_frameData);
-  dropFrameData();
-  return frame.done(ok);
+  return frame.done(takeText(out));
 }
 
 bool ClsWebSocket::GetFrameDataSb(ClsStringBuilder* out) {
   MethodFrame frame(*this, "GetFrameDataSb");
-  if (!checkObjectArg(out, frame.log)) return false;
   XString text;
-  const bool ok = m_frameData.isEmpty() || (text.takeUtf8Db(m_frameData) && out->Append(text));
-  dropFrameData();
-  return frame.done(ok);
+  return frame.done(checkObjectArg(out, frame.log) && takeText(text) && out->Append(text));
 }
 
 bool ClsWebSocket::GetFrameDataBd(ClsBinData* out) {

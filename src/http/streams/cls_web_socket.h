@@ -130,6 +130,7 @@ class ClsWebSocket : public ClsBase {
   bool sendText(const XString& text, bool isFinal, SocketParams& sp, LogBase& log);
   bool readFrame(SocketParams& sp, LogBase& log);
   bool keepData(DataBuffer& payload);
+  bool takeText(XString& out);
   void dropFrameData();
   bool takeClose(const DataBuffer& payload, Socket2& connection, SocketParams& sp, LogBase& log);
   bool takePing(DataBuffer& payload, bool answer, SocketParams& sp, LogBase& log);
@@ -149,7 +150,7 @@ class ClsWebSocket : public ClsBase {
   std::atomic<int64_t> m_heapBytes{0};
   XString m_closeReason;
   const char* m_opcodeName = "";
-  bool m_finalFrame = false;
+  bool m_finalFrame = false, m_isMessageOpen = false;
   std::atomic<int32_t> m_opcode{0}, m_failReason{kNoFailure}, m_closeStatus{0};
   std::atomic<bool> m_closeReceived{false}, m_pongConsumed{false}, m_needSendPong{false};
 

@@ -358,7 +358,9 @@ test('the cache tells requests apart, and forgets what one has changed', () => {
   http.AddCacheRoot(dir('apart'));
   const get = (path = '') => must(http, 'QuickGetStr', `${site}/random/${path}`);
   const vary = 'public/Accept-Language', one = get(), german = get(vary);
+  assert.match(http.LastResponseHeader, /session=1/);
   assert.deepStrictEqual([get(), get(vary)], [one, german]);
+  assert.doesNotMatch(http.LastResponseHeader, /session=1/);
   http.AcceptLanguage = 'fr';
   assert.deepStrictEqual([get() === one, get(vary) === german], [true, false]);
   http.SetRequestHeader('X-Api-Key', 'other');

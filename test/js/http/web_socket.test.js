@@ -75,6 +75,13 @@ test('fragments both ways, with control frames between them', () => {
   must(socket, 'GetFrameDataSb', text);
   assert.strictEqual(text.GetAsString(), '> Gr\u00FC\u00DFe');
 
+  must(socket, 'SendFrame', 'parts', true);
+  const pieces = [0, 1, 2].map(() => {
+    must(socket, 'ReadFrame');
+    return socket.GetFrameData();
+  });
+  assert.deepStrictEqual(pieces, ['Gr', '\u00FC', '\u00DFe']);
+
   must(socket, 'SendFrame', 'one ', false);
   must(socket, 'SendPing', 'p'.repeat(200));
   must(socket, 'SendFrame', 'two ', false);
