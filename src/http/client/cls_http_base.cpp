@@ -114,7 +114,7 @@ void _clsHttp::setLastBody(const XString& text) {
 }
 
 bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
-                              const Origin* home) {
+                              const UrlObject* start) {
   const LogContextExitor context(log, "httpRequestStr");
   out.clear();
   clearLastResult();
@@ -124,8 +124,8 @@ bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out
   UrlObject parts;
   DataBuffer body;
   if (!parts.loadUrl(address.view(), log)) return false;
+  if (start) parts.takeLoginOf(*start);
   HttpClient http(*this, m_lastResult, sp, log);
-  if (home) http.keepLoginsFor(*home);
   const bool ok = http.quickRequest(verb, parts, body);
   StringBuffer text;
   unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, log);

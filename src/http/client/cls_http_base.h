@@ -16,7 +16,7 @@ namespace tolvane {
 
 class ClsSecureString;
 class SocketParams;
-struct Origin;
+class UrlObject;
 
 class _clsHttp : public _clsTls {
  public:
@@ -115,9 +115,9 @@ class _clsHttp : public _clsTls {
   void setLastBody(const XString& text);
   // A request without a body, for classes that want a text. It comes back also when the status of the response makes
   // the call fail. All other requests: http_client.h.
-  // When somebody else has chosen the URL, `home` is the server that the logins are for.
+  // The login of `start` is for the other pages of its site, too.
   bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
-                      const Origin* home = nullptr);
+                      const UrlObject* start = nullptr);
 
   HttpControl m_control;
   HttpConnPool m_pool;

@@ -217,7 +217,7 @@ void ClsSpider::Initialize(const XString& domainOrUrl) {
   frame.log.LogDataX("domain", domainOrUrl);
   m_unspidered.clear();
   for (Texts* list : {&m_outbound, &m_spidered, &m_failed}) list->clear();
-  m_sites.clear();
+  m_start.clear();
   m_seen.reset(StringSeen::createNewObject(1000));
   m_robotsFetched = false;
   const std::string_view text = domainOrUrl.view();
@@ -236,11 +236,7 @@ bool ClsSpider::queue(std::string_view url) {
   const std::string host = hostOf(url);
   if (m_domain.empty()) m_domain = host;
   if (!host.empty() && !isInside(host, m_domain)) return false;
-  if (UrlObject parts; beginsNoCase(url, "http")) {
-    LogNull quiet;
-    parts.loadUrl(url, quiet);
-    if (std::ranges::find(m_sites, parts.origin()) == m_sites.end()) m_sites.push_back(parts.origin());
-  }
+  if (LogNull quiet; m_start.m_host.isEmpty() && beginsNoCase(url, "http")) m_start.loadUrl(url, quiet);
   m_unspidered.emplace_back(url);
   m_seen->addString(StringBuffer(url));
   return true;
@@ -261,16 +257,6 @@ bool ClsSpider::RecrawlLast(ProgressEvent* events) {
   return frame.done(crawl(m_unspidered.empty() ? 0 : m_unspidered.size() - 1, frame.sp, frame.log));
 }
 
-// A page may name any address: a login goes only to those that the script has named.
-bool ClsSpider::fetch(const std::string& url, XString& out, SocketParams& sp, LogBase& log) {
-  UrlObject parts;
-  parts.loadUrl(url, log);
-  const Origin here = parts.origin();
-  const auto known = std::ranges::find_if(m_sites, [&](const Origin& site) { return site.trusts(here); });
-  const Origin home = known != m_sites.end() ? *known : m_sites.empty() ? here : m_sites.front();
-  return httpRequestStr("GET", XString(url.c_str()), out, sp, log, &home);
-}
-
 bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "_crawl");
   m_lastHtml.clear();
@@ -283,7 +269,7 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
     m_lastModDate.clear();
     logMasked(log, "url", url);
     XString html;
-    if (!fetch(url, html, sp, log)) {
+    if (!httpRequestStr("GET", XString(url.c_str()), html, sp, log, &m_start)) {
       m_failed.push_back(url);
       continue;
     }
@@ -414,17 +400,14 @@ bool ClsSpider::fetchRobots(SocketParams& sp, LogBase& log) {
     return !m_robots.empty();
   }
   m_robotsFetched = true;
-  std::string url = "http://" + m_domain + "/robots.txt";
-  if (!m_sites.empty()) {
-    StringBuffer host;
-    UrlObject::appendHost(m_sites[0].host, m_sites[0].port, m_sites[0].tls ? 443 : 80, host);
-    url = (m_sites[0].tls ? "https://" : "http://") + std::string(host.view()) + "/robots.txt";
-  }
-  log.LogData("robotsUrl", url.c_str());
+  StringBuffer url;
+  const bool hasStart = !m_start.m_host.isEmpty();
+  UrlObject::combineUrl(hasStart ? m_start.m_url.view() : "http://" + m_domain, "/robots.txt", url);
+  log.LogDataSb("robotsUrl", url);
   const CacheControl kept = m_control.m_cacheControl;
   m_control.m_cacheControl.m_fetchFromCache = m_control.m_cacheControl.m_updateCache = false;
   XString text;
-  const bool ok = fetch(url, text, sp, log);
+  const bool ok = httpRequestStr("GET", XString(url.getString()), text, sp, log, &m_start);
   m_control.m_cacheControl.m_fetchFromCache = kept.m_fetchFromCache;
   m_control.m_cacheControl.m_updateCache = kept.m_updateCache;
   m_robots = ok ? trimmedView(text.view()) : "";

@@ -131,7 +131,6 @@ class ClsSpider : public _clsHttp {
   bool crawl(size_t position, SocketParams& sp, LogBase& log);
   bool fetchRobots(SocketParams& sp, LogBase& log);
   void processPage(std::string url, std::string_view html, SocketParams& sp, LogBase& log);
-  bool fetch(const std::string& url, XString& out, SocketParams& sp, LogBase& log);
   Texts collectLinks(std::string_view html, LogBase& log) const;
   void sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
                 LogBase& log);
@@ -143,7 +142,7 @@ class ClsSpider : public _clsHttp {
   std::deque<std::string> m_unspidered;
   Texts m_spidered, m_failed, m_outbound;
   Texts m_avoidPatterns, m_avoidOutboundPatterns, m_mustMatchPatterns;
-  std::vector<Origin> m_sites;  // that the script has named: logins are for them
+  UrlObject m_start;  // the first URL
   std::string m_domain, m_lastUrl, m_lastModDate, m_robots;
   XString m_lastHtml;
   int32_t m_windDownCount = 0;

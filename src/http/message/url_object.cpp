@@ -183,6 +183,12 @@ void UrlObject::appendHost(string_view host, int32_t port, int32_t defaultPort, 
   out.appendInt(port);
 }
 
+void UrlObject::takeLoginOf(const UrlObject& start) {
+  if (!m_login.isEmpty() || !start.origin().trusts(origin())) return;
+  m_login.setStringSb(start.m_login);
+  m_password.setStringSb(start.m_password);
+}
+
 void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer& out) {
   relative = trimmedView(relative);
   const bool https = beginsNoCase(base, "https:");

@@ -34,6 +34,8 @@ class UrlObject {
   void crackUrl(std::string_view url);
   void getPathWithQuery(StringBuffer& out) const;  // appends
   Origin origin() const { return {std::string(m_host.view()), m_port, m_ssl}; }
+  // A page needs the login of the URL that has led to it.
+  void takeLoginOf(const UrlObject& start);
   // Of what a script gives for a host: a name, an address, or a URL with one, whose port does not count.
   static std::string hostOf(std::string_view text);
 

@@ -117,9 +117,7 @@ std::string MhtSource::resolveAgainst(string_view from, string_view reference) c
 // ---- Over HTTP ----
 
 void MhtFetcher::setHome(string_view url) {
-  UrlObject parts;
-  if (!isWebUrl(url) || !parts.loadUrl(url, m_log)) return;
-  m_home = parts.origin();
+  if (isWebUrl(url)) m_home.loadUrl(url, m_log);
 }
 
 bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& isFromCache, Fetched& out) {
@@ -130,7 +128,8 @@ bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& is
   HttpClient client(m_http, result, m_sp, m_log);
   UrlObject parts;
   if (!parts.loadUrl(text, m_log)) return false;
-  if (!isPage) client.keepLoginsFor(m_home);
+  if (!isPage) client.keepLoginsFor(m_home.origin());
+  parts.takeLoginOf(m_home);
 
   CacheControl& cache = m_http.m_control.m_cacheControl;
   const CacheControl kept = cache;

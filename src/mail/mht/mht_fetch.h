@@ -69,7 +69,7 @@ class MhtFetcher {
   SocketParams& m_sp;
   LogBase& m_log;
   std::string m_folder;
-  Origin m_home;
+  UrlObject m_home;  // the script's URL
 };
 
 // Puts the files that a local page includes in the places of its "#include" directives.

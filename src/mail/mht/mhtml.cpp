@@ -156,7 +156,9 @@ bool Mhtml::convert(Page& page, string_view url, StringBuffer& out) {
   saveForDebugging(m_options.debugHtmlAfter, text, page.codePage);
   html.setContentType(isXmlDocument(text) ? "text/xml" : "text/html", true, m_log);
   setPageBody(html, text, page.codePage);
-  html.setHeaderField("Content-Location", std::string(url).c_str(), m_log);
+  UrlObject location;  // whoever gets the archive may not log in
+  const bool hasLogin = isWebUrl(url) && location.loadUrl(url, m_log) && !location.m_login.isEmpty();
+  html.setHeaderField("Content-Location", hasLogin ? location.m_url.getString() : std::string(url).c_str(), m_log);
   if (m_options.useCids) {
     for (int i = 0; i < m_root.getNumParts(); ++i) {
       MimeMessage2& part = *m_root.getPart(i);

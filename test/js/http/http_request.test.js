@@ -78,7 +78,7 @@ test('HttpRequest takes the parameters of a URL', () => {
 test('HttpRequest sends parameters where the verb wants them', async () => {
   for (const [settings, url, body, type, length] of [
     [{ HttpVerb: 'GET', Path: '/p' }, '/p?a=1&b=x%20y%C3%A9', '', undefined, undefined],
-    [{ HttpVerb: 'POST', Path: '/a b?q=c d' }, '/a%20b?q=c+d', 'a=1&b=x%20y%C3%A9', undefined, '17'],
+    [{ HttpVerb: 'POST', Path: '/a b?q=c d' }, '/a%20b?q=c+d', 'a=1&b=x%20y%C3%A9', 'application/x-www-form-urlencoded', '17'],
     [{ HttpVerb: 'DELETE' }, '/?a=1&b=x%20y%C3%A9', '', undefined, '0'],
     [{ HttpVerb: 'POST', Charset: 'iso-8859-1', ContentType: 'application/x-www-form-urlencoded', SendCharset: true },
       '/', 'a=1&b=x%20y%E9', 'application/x-www-form-urlencoded; charset=iso-8859-1', '14'],

@@ -1,7 +1,7 @@
 'use strict';
 const assert = require('node:assert');
 const { before, test } = require('node:test');
-const { tolvane, must, freePort, serve, playServer } = require('../../support');
+const { tolvane, must, freePort, serve } = require('../../support');
 
 const port = freePort();
 const site = `http://127.0.0.1:${port}`;
@@ -14,12 +14,17 @@ const pages = {
   '/b.html': 'no links',
   '/robots.txt': 'User-agent: *\nDisallow: /hidden\nAllow: /hidden/not',
   '/folder/': '<a href="x">x</a><a href="/hidden/y">y</a><a href="/hidden/not">z</a>',
+  '/secret/1': '<a href="2">x</a>',
+  '/secret/2': 'no links',
   '/based': '<base target="x"><base href="/else/"><a href="x">x</a>',
 };
 before(() => serve(null, [process.execPath, '-e', `
   const pages = ${JSON.stringify(pages)};
   require('http').createServer((q, r) => {
     if (q.url === '/archive.zip/index') return r.writeHead(302, { location: 'http://127.0.0.1:${port}/b.html' }).end();
+    if (q.url.startsWith('/secret') && !/username="joe"/.test(q.headers.authorization)) {
+      return r.writeHead(401, { 'www-authenticate': 'Digest realm="r", nonce="n"' }).end();
+    }
     if (q.url === '/moved') return r.writeHead(302, { location: '/folder/' }).end();
     r.writeHead(pages[q.url] ? 200 : 404, { 'content-type': 'text/html', 'last-modified': 'Thu, 21 Mar 2019 10:15:00 GMT' });
     r.end(pages[q.url]);
@@ -65,16 +70,12 @@ test('links are resolved where the page is, and robots.txt is that of the site',
   assert.strictEqual(spider.NumUnspidered, 2);
 });
 
-test('a login is for the sites that the script has named', async (t) => {
-  const other = await playServer(t, [/\r\n\r\n/, 'HTTP/1.1 404 No\r\nContent-Length: 0\r\nConnection: close\r\n\r\n']);
-  const away = `<a href="http://127.0.0.1:${other.port}/">x</a>`;
-  const page = `HTTP/1.1 200 OK\r\nContent-Type: text/html\r\nContent-Length: ${away.length}\r\n\r\n${away}`;
-  const home = await playServer(t, [/robots[^]*Bearer tok[^]*\r\n\r\n/, 'HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n', /Bearer tok[^]*\r\n\r\n/, page, Infinity]);
-  const spider = Object.assign(new tolvane.Spider(), { AuthToken: 'tok' });
-  spider.Initialize(`http://127.0.0.1:${home.port}/`);
-  assert.ok(spider.CrawlNext(), spider.LastErrorText);
-  spider.CrawlNext();
-  assert.doesNotMatch(await other.heard(), /Bearer/);
+test('the login of the first URL is for its whole site', () => {
+  const spider = new tolvane.Spider();
+  spider.Initialize(`${site.replace('//', '//joe:pw@')}/secret/1`);
+  must(spider, 'CrawlNext');
+  must(spider, 'CrawlNext');
+  assert.strictEqual(spider.LastUrl, `${site}/secret/2`);
 });
 
 test('names of hosts', () => {

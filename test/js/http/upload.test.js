@@ -17,7 +17,7 @@ function form(settings) {
 const received = (upload) => JSON.parse(upload.ResponseBody.toString());
 
 function checkForm({ verb, url, headers, body }) {
-  assert.deepStrictEqual([verb, url, headers.host], ['POST', '/p?q=1', '127.0.0.1']);
+  assert.deepStrictEqual([verb, url, headers.host], ['POST', '/p?q=1', `127.0.0.1:${port}`]);
   const boundary = headers['content-type'].match(/^multipart\/form-data; boundary=(-{27}[0-9A-F]{16})$/)[1];
   const parts = body.split(`--${boundary}`);
   assert.deepStrictEqual([parts.length, parts[0], parts[4]], [5, '', '--\r\n']);
@@ -47,7 +47,7 @@ test('parameters and files arrive, while the caller waits and in the background'
 test('in memory; without anything; with a file that is missing', () => {
   const upload = form({ ProxyDomain: 'proxy.test', Path: 'p' });
   const text = must(upload, 'UploadToMemory').toString('latin1');
-  assert.ok(text.startsWith(`POST http://127.0.0.1:${port}/p HTTP/1.1\r\nHost: 127.0.0.1\r\n`), text);
+  assert.ok(text.startsWith(`POST http://127.0.0.1:${port}/p HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n`), text);
   assert.strictEqual(text.length, upload.TotalUploadSize);
   upload.ClearParams();
   upload.ClearFileReferences();

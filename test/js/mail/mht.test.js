@@ -93,6 +93,9 @@ test('the login goes to the host of the page only, and the one in an address to 
   assert.deepStrictEqual(requests(), ['/secret/page.html', '/secret/page.html username="ann"', '/secret/i.gif', '/secret/i.gif username="ann"',
     'localhost /secret/s.gif', 'localhost /secret/o.gif', 'localhost /secret/o.gif username="joe"']);
   assert.deepStrictEqual([mht.WebSiteLogin, mht.WebSitePassword], ['ann', 'secret']);
+  const archive = must(mht, 'GetMHT', `${site.replace('//', '//bob:word@')}/secret/page.html`);
+  assert.ok(requests().includes('/secret/i.gif username="bob"'));
+  assert.doesNotMatch(archive, /word@/);
   assert.strictEqual(mht.GetMHT(`${stranger}/no`), null);
   must(mht, 'GetMHT', `${site}/again.html`); // some pages are only ready at the second time
   assert.deepStrictEqual(requests(), ['localhost /no', '/again.html', '/again.html']);
