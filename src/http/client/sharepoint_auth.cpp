@@ -14,7 +14,8 @@
 namespace tolvane {
 namespace {
 
-constexpr const char* kLoginService = "https://login.microsoftonline.com";
+constexpr const char* kRealmService = "https://login.microsoftonline.com/GetUserRealm.srf";
+constexpr const char* kTokenService = "https://login.microsoftonline.com/extSTS.srf";
 
 // Shows the token to the site, with this one request.
 class TokenField : public HttpSigner {
@@ -105,8 +106,7 @@ class SharePointAuth {
     _qxHttpRequest request;
     request.m_data.addParam("login", user.view());
     request.m_data.addParam("handler", "1");
-    const XString url((std::string(kLoginService) + "/GetUserRealm.srf").c_str());
-    const auto response = Response::adopt(m_http->postUrlEncodedUtf8(url, request, m_sp, m_log));
+    const auto response = Response::adopt(m_http->postUrlEncodedUtf8(XString(kRealmService), request, m_sp, m_log));
     if (!hasStatus(response, 200)) return false;
     response->get_BodyStr(m_userRealmJson);
     m_log.LogDataX("userRealmJson", m_userRealmJson);
@@ -116,7 +116,7 @@ class SharePointAuth {
   bool getBinarySecurityToken(const XString& user, const XString& password, const XString& site) {
     const LogContextExitor context(m_log, "getBinarySecurityToken");
     m_http->m_control.m_cookieDir.setFromUtf8("memory");
-    std::string address = std::string(kLoginService) + "/extSTS.srf";
+    std::string address = kTokenService;
     StringBuffer realm, authUrl;
     const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
     if (!m_userRealmJson.isEmpty() && json->loadJson(m_userRealmJson.view(), m_log)) {
@@ -146,12 +146,12 @@ class SharePointAuth {
 
   void buildStsSoapEnvelope(const char* address, const XString& user, const XString& password, const XString& site,
                             StringBuffer& out) {
-    constexpr const char* kSecurity = "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-";
     const XmlPtr envelope(ClsXml::createNew());
     envelope->setTagUtf8("s:Envelope");
     envelope->addAttribute("xmlns:s", "http://www.w3.org/2003/05/soap-envelope");
     envelope->addAttribute("xmlns:a", "http://www.w3.org/2005/08/addressing");
-    envelope->addAttribute("xmlns:u", (std::string(kSecurity) + "utility-1.0.xsd").c_str());
+    envelope->addAttribute("xmlns:u",
+                           "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-utility-1.0.xsd");
     const auto add = [&](ClsXml& parent, const char* path, const char* content, const char* name = nullptr,
                          const char* value = nullptr) {
       XmlPtr added(parent.newChild(path, content, m_log));
@@ -163,7 +163,8 @@ class SharePointAuth {
     add(*header, "a:ReplyTo|a:Address", "http://www.w3.org/2005/08/addressing/anonymous");
     add(*header, "a:To", address, "s:mustUnderstand", "1");
     const XmlPtr security = add(*header, "o:Security", "", "s:mustUnderstand", "1");
-    security->addAttribute("xmlns:o", (std::string(kSecurity) + "secext-1.0.xsd").c_str());
+    security->addAttribute("xmlns:o",
+                           "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd");
     add(*security, "o:UsernameToken|o:Username", user.getUtf8());
     add(*security, "o:UsernameToken|o:Password", password.getUtf8());
     const XmlPtr request =
