@@ -58,7 +58,7 @@ std::string requestLineText(std::string_view text) {
   std::string out;
   out.reserve(text.size());
   for (const char c : text) {
-    if (c > ' ' && c < 0x7F && std::string_view("\"<>{|}").find(c) == std::string_view::npos) {
+    if (c > ' ' && c < 0x7F && std::string_view("\"<>\\{|}").find(c) == std::string_view::npos) {
       out += c;
     } else {
       appendEscaped(c, out);

@@ -35,6 +35,12 @@ void ClsRest::getField(string_view name, XString& out) {
   out.setFromUtf8N(value.data(), value.size());
 }
 
+void ClsRest::get_Authorization(XString& out) {
+  const CritSecExitor lock(this);
+  getField("Authorization", out);
+  if (out.isEmpty() && m_login.sentField) out.copyFromX(*m_login.sentField);
+}
+
 void ClsRest::putField(string_view name, const XString& value) {
   const CritSecExitor lock(this);
   LogNull noLog;

@@ -218,8 +218,9 @@ class ClsRest : public _clsTls {
   /// It is only stored.
   bool get_AllowHeaderQB() { return read(m_allowHeaderQB); }
   void put_AllowHeaderQB(bool on) { write(m_allowHeaderQB, on); }
-  /// The field `Authorization` of all requests, in the place of the login that was set before.
-  void get_Authorization(XString& out) { getField("Authorization", out); }
+  /// The field `Authorization` of all requests, in the place of the login that was set before. With such a login it
+  /// tells what the last request has sent.
+  void get_Authorization(XString& out);
   void put_Authorization(const XString& value) { putField("Authorization", value); }
   /// The field `Host`, when it must not be the name that `Connect` got.
   void get_Host(XString& out) { getField("Host", out); }
@@ -290,6 +291,7 @@ class ClsRest : public _clsTls {
     bool isInQuery = false;  // the signature of OAuth 1.0a
     TokenSource token;
     std::unique_ptr<BasicLogin> basic;
+    std::unique_ptr<XBurnAfterUsing> sentField;  // "Authorization", of the last request
   };
 
   // cls_rest.cpp

@@ -160,6 +160,9 @@ bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBu
   if (!leavesParamsOut) appendQueryParams(head.params, whole);
   buildStartLine(verb, whole.view(), head, log);
   if (!setAuthorization(verb, whole.view(), head, log)) return false;
+  const string_view login = head.fields.valueOf("Authorization");
+  m_login.sentField = std::make_unique<XBurnAfterUsing>();
+  m_login.sentField->setFromUtf8N(login.data(), login.size());
 
   constexpr uint32_t kUtf8 = 65001;
   head.fields.getMimeHeaderHttp2(m_lastHeader, kUtf8, head.skip, log);

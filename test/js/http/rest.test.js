@@ -448,6 +448,7 @@ test('logins go where they are safe, and into no log', () => {
   must(rest, 'GetLastDebugRequest', request);
   const login = Buffer.from('joe:Secret1').toString('base64');
   assert.strictEqual(request.GetString('utf-8'), `POST /token HTTP/1.1\r\nAccept: */*\r\nX-A: a\r\nContent-Type: application/x-www-form-urlencoded\r\nContent-Length: 21\r\nHost: api.example.com\r\nAuthorization: Basic ${login}\r\n\r\nclient_secret=Secret2`);
+  assert.strictEqual(rest.Authorization, `Basic ${login}`);
   assert.doesNotMatch(rest.LastErrorText, new RegExp(`Secret|${login}`));
   for (const [method, name] of [['SetAuthOAuth2', 'OAuth2'], ['SetAuthGoogle', 'AuthGoogle'], ['SetAuthAzureAD', 'AuthAzureAD']]) {
     must(rest, 'ClearAuth');
