@@ -6266,7 +6266,10 @@ export class Rest extends ReportingObject {
   AllowHeaderFolding: boolean;
   /** It is only stored. */
   AllowHeaderQB: boolean;
-  /** The field `Authorization` of all requests, in the place of the login that was set before. */
+  /**
+   * The field `Authorization` of all requests, in the place of the login that was set before. With such a login it
+   * tells what the last request has sent.
+   */
   Authorization: string;
   /**
    * Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6
