@@ -346,10 +346,9 @@ test('nobody gets from the cache what a server has shown to another one', () => 
     assert.strictEqual(must(nobody, 'QuickGetStr', `${site}/${path}`), others);
   }
   const store = visitor({ AwsAccessKey: 'a', AwsSecretKey: 'b', S3Ssl: false, ProxyDomain: '127.0.0.1', ProxyPort: port });
-  for (let i = 0; i < 2; i++) {
-    must(store, 'S3_DownloadBytes', 'box', 'object');
-    assert.strictEqual(store.LastFromCache, false);
-  }
+  const kept = fs.readdirSync(dir('shared')).length;
+  must(store, 'S3_DownloadBytes', 'box', 'object');
+  assert.strictEqual(fs.readdirSync(dir('shared')).length, kept);
 });
 
 test('the cache tells requests apart, and forgets what one has changed', () => {

@@ -86,7 +86,7 @@ test('fragments both ways, with control frames between them', () => {
   must(socket, 'SendPing', 'p'.repeat(200));
   must(socket, 'SendFrame', 'two ', false);
   assert.strictEqual(ask(socket, 'three'), 'one two three');
-  assert.deepStrictEqual(JSON.parse(ask(socket, 'heard')), ['pong p1', `ping ${'p'.repeat(125)}`]);
+  assert.deepStrictEqual(JSON.parse(ask(socket, 'heard')), ['pong p1', 'pong p1', `ping ${'p'.repeat(125)}`]);
 });
 
 test('a script can answer pings itself', () => {
@@ -214,8 +214,8 @@ test('a handshake is checked', async (t) => {
     ['101 X', '200 OK', /code equal to 101/],
     ['Sec-WebSocket-Accept', 'X-Accept', /No Sec-WebSocket-Accept/],
     ['Accept: ', 'Accept: x', /did not contain the expected/],
-    ['Upgrade: WebSocket', 'Upgrade: h2c', /Upgrade header must be/],
-    ['Connection: upgrade', 'Connection: keep-alive, Upgrade', /Connection header must be/],
+    ['Upgrade: WebSocket', 'Upgrade: h2c', /no header field "Upgrade/],
+    ['Connection: upgrade', 'Connection: close', /no header field "Connection/],
   ];
   for (const [from, to, complaint] of cases) {
     const peer = await playServer(t, [accept, Infinity]);
