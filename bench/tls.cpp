@@ -137,7 +137,7 @@ void bulk(OpenSsl& lib, const char* name, const char* ours, const char* theirs) 
         TlsConnection connection("TLS 1.2", ours);
         need(connection.connect(sink.port()), connection);
         for (size_t sent = 0; sent < kBulk; sent += block.size()) need(connection.send(block), connection);
-        need(connection.channel.shutdownChannel(true, true, 10000, nullptr, connection.log), connection);
+        need(connection.channel.shutdownChannel(true, true, MaxWait::ms(10000), nullptr, connection.log), connection);
       },
       [&] {
         OpenSslConnection connection(lib, sink.port());
@@ -159,7 +159,7 @@ void handshakes(OpenSsl& lib) {
     TlsConnection connection("TLS 1.2", "TLS_ECDHE_RSA_WITH_AES_128_GCM_SHA256");
     connection.sp.m_tlsSession = resumed;
     need(connection.connect(server.port()), connection);
-    connection.channel.sendCloseNotify(1000, connection.sp, connection.log);
+    connection.channel.sendCloseNotify(MaxWait::ms(1000), connection.sp, connection.log);
     if (!resumed) connection.channel.getSessionInfo(session);
   };
   const auto theirs = [&](void* resumed) {
@@ -200,15 +200,16 @@ void handshakesAsServer(OpenSsl& lib) {
       "full handshake served / OpenSSL",
       [&] {
         serve(ourPort, [&] {
-          need(ourSocket.waitReadableSocket(5000, ours.sp, ours.log) &&
-                   ours.channel.scAcceptConnection(*ours.settings, ourSocket, listener, 5000, ours.sp, ours.log),
+          need(ourSocket.waitReadableSocket(MaxWait::ms(5000), ours.sp, ours.log) &&
+                   ours.channel.scAcceptConnection(*ours.settings, ourSocket, listener, MaxWait::ms(5000), ours.sp,
+                                                   ours.log),
                ours);
         });
       },
       [&] {
         serve(theirPort, [&] {
           TolvaneSocket socket;
-          need(theirSocket.waitReadableSocket(5000, ours.sp, ours.log) &&
+          need(theirSocket.waitReadableSocket(MaxWait::ms(5000), ours.sp, ours.log) &&
                    theirSocket.acceptNextConnection(socket, true, ours.sp, ours.log),
                ours);
           void* const ssl = lib.create(context);

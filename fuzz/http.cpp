@@ -87,7 +87,7 @@ class Arriving : public ReadUntilMatchSrc {
   Arriving(std::string_view bytes, size_t piece) : m_bytes(bytes), m_piece(piece) {}
   DataBufferView* getReadAheadBuffer() override { return nullptr; }
   bool isConnectedForMatch(LogBase&) override { return !m_bytes.empty(); }
-  bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool&, _qxIoParams& io, LogBase&) override {
+  bool readMoreForMatch(DataBuffer& out, uint32_t, MaxWait, bool&, _qxIoParams& io, LogBase&) override {
     if (m_bytes.empty()) io.setConnectionClosed();
     const std::string_view piece = m_bytes.substr(0, m_piece);
     m_bytes.remove_prefix(piece.size());

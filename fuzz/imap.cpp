@@ -14,7 +14,7 @@ class Stream : public ReadUntilMatchSrc {
  public:
   Stream(std::string_view bytes, size_t pieceSize) : m_bytes(bytes), m_pieceSize(pieceSize) {}
   DataBufferView* getReadAheadBuffer() override { return &m_readAhead; }
-  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t, bool& ended, _qxIoParams&, LogBase&) override {
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait, bool& ended, _qxIoParams&, LogBase&) override {
     const std::string_view piece = m_bytes.substr(0, std::min<size_t>(m_pieceSize, maxBytes));
     m_bytes.remove_prefix(piece.size());
     ended = false;
@@ -37,7 +37,8 @@ FUZZ(imap_answers, const uint8_t* data, size_t size) {
   whole.setTag("aaab");
   Stream stream(bytes, SIZE_MAX), pieces(bytes, 1 + size % 7), apart(bytes, 65536);
   DataBuffer room;
-  ImapReader reader(stream, 1, room, io, log), slow(pieces, 1, room, io, log), cutting(apart, 1, room, io, log);
+  ImapReader reader(stream, MaxWait::ms(1), room, io, log), slow(pieces, MaxWait::ms(1), room, io, log),
+      cutting(apart, MaxWait::ms(1), room, io, log);
   for (;;) {
     auto* const answer = StringBuffer::newEmptySb();
     whole.getArray().appendSb(answer);

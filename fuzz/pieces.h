@@ -15,12 +15,12 @@ class Trickle : public MemoryDataSource {
   Trickle(std::span<const uint8_t> bytes, uint32_t pieceSize) : m_pieceSize(pieceSize) {
     initializeMemSource(bytes.data(), bytes.size());
   }
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, MaxWait maxWait,
                   LogBase& log) override {
     numRead = 0;
     ended = false;
     return ++m_reads % 8 == 0 ||
-           MemoryDataSource::readSource(out, std::min(maxBytes, m_pieceSize), numRead, ended, io, timeoutMs, log);
+           MemoryDataSource::readSource(out, std::min(maxBytes, m_pieceSize), numRead, ended, io, maxWait, log);
   }
 
  private:

@@ -16,7 +16,7 @@ class Script : public SftpLink {
     m_first.appendChar(version);
   }
   bool send(const void*, uint32_t, SocketParams&, LogBase&) override { return true; }
-  bool receive(DataBuffer& out, uint32_t, SocketParams& sp, LogBase&) override {
+  bool receive(DataBuffer& out, MaxWait, SocketParams& sp, LogBase&) override {
     if (!m_first.isEmpty()) {
       out.appendDb(m_first);
       m_first.clear();
@@ -40,7 +40,8 @@ FUZZ(sftp_answers, const uint8_t* data, size_t size) {
   SocketParams sp;
   LogNull log;
   const uint8_t version = uint8_t(3 + data[0] % 4);
-  if (!client.begin(std::make_unique<Script>(version, data + 1, size - 1), "SSH-2.0-x", 0, 1000, sp, log)) abort();
+  if (!client.begin(std::make_unique<Script>(version, data + 1, size - 1), "SSH-2.0-x", 0, MaxWait::ms(1000), sp, log))
+    abort();
   std::string text;
   SFtpFileAttr attr;
   switch (data[0] / 4 % 6) {

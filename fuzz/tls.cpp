@@ -18,7 +18,7 @@ FUZZ(tls_message, const uint8_t* data, size_t size) {
   LogNull log;
   SocketParams sp;
   TlsEndpoint nowhere;
-  TlsIo io{nowhere, 1, sp, log};
+  TlsIo io{nowhere, MaxWait::ms(1), sp, log};
   TlsProtocol tls;
   tls.m_isServer = data[1] & 1;
   tls.m_majorVersion = 3;
@@ -42,14 +42,14 @@ FUZZ(tls_records, const uint8_t* data, size_t size) {
   if (!ours.getOrCreateSocket()->connectSocket("127.0.0.1", port, *settings, sp, log) ||
       !listener->acceptNextConnection(*theirs.getOrCreateSocket(), true, peerSp, log))
     return;
-  TlsIo io{ours, 1000, sp, log}, peerIo{theirs, 1000, peerSp, log};
+  TlsIo io{ours, MaxWait::ms(1000), sp, log}, peerIo{theirs, MaxWait::ms(1000), peerSp, log};
   TlsProtocol tls, peer;
   const auto end = data + size;
   DataBuffer received;
   bool renegotiated = false;
   if (!(*data++ & 1)) {
     uint32_t sent = 0;
-    theirs.sendBytes(data, uint32_t(end - data), 1000, sent, peerSp, log);
+    theirs.sendBytes(data, uint32_t(end - data), MaxWait::ms(1000), sent, peerSp, log);
     theirs.sendFinOnly(log);
     if (tls.clientHandshake(false, "localhost", *settings, io)) abort();
   } else {

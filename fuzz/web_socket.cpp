@@ -23,7 +23,7 @@ class Arriving : public ReadUntilMatchSrc {
       : m_bytes(bytes), m_piece(piece), m_pausesLeft(piece < bytes.size() ? 8 : 0) {}
   DataBufferView* getReadAheadBuffer() override { return &m_early; }
   bool isConnectedForMatch(LogBase&) override { return !m_bytes.empty(); }
-  bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool&, _qxIoParams& io, LogBase&) override {
+  bool readMoreForMatch(DataBuffer& out, uint32_t, MaxWait, bool&, _qxIoParams& io, LogBase&) override {
     if (m_bytes.empty()) io.setConnectionClosed();
     m_isPause = !m_isPause && m_pausesLeft > 0;
     if (m_isPause) {
@@ -51,7 +51,7 @@ std::string readFrames(std::string_view bytes, size_t piece) {
   for (;;) {
     SocketParams sp;
     WebSocketFrame frame;
-    const WebSocketRead outcome = readWebSocketFrame(connection, 1000, frame, sp, log);
+    const WebSocketRead outcome = readWebSocketFrame(connection, MaxWait::ms(1000), frame, sp, log);
     if (outcome == WebSocketRead::Interrupted && !sp.m_connectionClosed) continue;
     if (outcome != WebSocketRead::Done) return all.append(outcome == WebSocketRead::Invalid ? "invalid" : "end");
     require(WebSocketFrame::nameOf(frame.opcode) && frame.payload.getSize() <= bytes.size());

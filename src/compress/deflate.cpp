@@ -11,7 +11,7 @@ namespace tolvane {
 namespace {
 
 constexpr uint16_t kZlibHeader = 0x789C;
-constexpr uint32_t kReadWaitMs = 30000;
+constexpr MaxWait kReadWait = MaxWait::ms(30000);
 constexpr size_t kBetweenAbortChecks = 1 << 18;
 
 bool aborted(const char* message, ProgressMonitor* monitor, LogBase& log) {
@@ -57,7 +57,7 @@ class SourceDeflation {
     for (bool atEnd = false; !atEnd && !source.endOfStream();) {
       const auto room = m_stream.room();
       uint32_t n = 0;
-      if (!source.readSourcePM(room.data(), uint32_t(room.size()), n, atEnd, m_io, kReadWaitMs, m_log))
+      if (!source.readSourcePM(room.data(), uint32_t(room.size()), n, atEnd, m_io, kReadWait, m_log))
         return refuse(m_bytesIn ? "Failed to read Nth chunk for file deflate" : "Failed to read 1st chunk for deflate",
                       m_log);
       if (!compressNext(room.first(n))) return false;
@@ -160,15 +160,15 @@ bool TolvaneDeflate::deflateSourceWithCrc(DataSource& source, int level, _qxOutp
 }
 
 bool TolvaneDeflate::inflateFromSource(bool zlib, DataSource& source, _qxOutput& out, bool deflate64, _qxIoParams& io,
-                                       uint32_t waitMs, LogBase& log, InflateReport* report) {
+                                       MaxWait maxWait, LogBase& log, InflateReport* report) {
   return inflateWhole(zlib, deflate64, report, log,
-                      [&](InflateState& state) { return state.inflateSource(source, out, io, waitMs, log); });
+                      [&](InflateState& state) { return state.inflateSource(source, out, io, maxWait, log); });
 }
 
 bool TolvaneDeflate::inflateFromSourcePM(bool zlib, DataSource& source, _qxOutput& out, bool deflate64,
                                          ProgressMonitor* monitor, LogBase& log, InflateReport* report) {
   _qxIoParams io(monitor);
-  return inflateFromSource(zlib, source, out, deflate64, io, 0, log, report);
+  return inflateFromSource(zlib, source, out, deflate64, io, MaxWait::hours(), log, report);
 }
 
 bool TolvaneDeflate::inflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64, _qxIoParams& io,

@@ -34,7 +34,7 @@ class TolvaneDeflate {
 
   // A source that can seek stands right behind the stream afterwards. The report is filled also after a failure.
   static bool inflateFromSource(bool zlib, DataSource& source, _qxOutput& out, bool deflate64, _qxIoParams& io,
-                                uint32_t waitMs, LogBase& log, InflateReport* report = nullptr);
+                                MaxWait maxWait, LogBase& log, InflateReport* report = nullptr);
   static bool inflateFromSourcePM(bool zlib, DataSource& source, _qxOutput& out, bool deflate64,
                                   ProgressMonitor* monitor, LogBase& log, InflateReport* report = nullptr);
   static bool inflateDb(bool zlib, const DataBuffer& in, DataBuffer& out, bool deflate64, _qxIoParams& io, LogBase& log,

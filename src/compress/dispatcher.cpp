@@ -75,7 +75,7 @@ bool TolvaneCompress::compressFile(const XString& inPath, const XString& outPath
     case kBzip2:
     case kLzw:
       return onFiles(inPath, outPath, log, [&](DataSource& in, _qxOutput& out) {
-        if (algorithmId == kNone) return in.copyToOutput(out, nullptr, io, 0, log);
+        if (algorithmId == kNone) return in.copyToOutput(out, nullptr, io, MaxWait::hours(), log);
         if (algorithmId == kLzw) return TolvaneLzw::compressSource(in, out, false, io, log);
         return TolvaneBzip2().compressSource(in, out, log, io.m_monitor);
       });

@@ -72,12 +72,12 @@ size_t GzipHeaderParser::feed(const uint8_t* bytes, size_t n) {
   return used;
 }
 
-bool GzipHeaderParser::read(DataSource& source, uint32_t waitMs, _qxIoParams& io, const Messages& messages,
+bool GzipHeaderParser::read(DataSource& source, MaxWait maxWait, _qxIoParams& io, const Messages& messages,
                             LogBase& log, const char* prefix) {
   uint8_t piece[256];
   for (bool atEnd = false; m_field < kDone && !atEnd && !source.endOfStream();) {
     uint32_t n = 0;
-    if (!source.readSourcePM(piece, uint32_t(std::min(wanted(), sizeof piece)), n, atEnd, io, waitMs, log)) break;
+    if (!source.readSourcePM(piece, uint32_t(std::min(wanted(), sizeof piece)), n, atEnd, io, maxWait, log)) break;
     feed(piece, n);
   }
   if (m_field != kDone) logFailure(messages, log, prefix);

@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "core/call/max_wait.h"
+
 namespace tolvane {
 
 class DataSource;
@@ -32,7 +34,7 @@ class GzipHeaderParser {
 
   size_t feed(const uint8_t* bytes, size_t n);  // how many belong to the header
   // Reads the rest of the header and no byte more. Every error in the log begins with the prefix.
-  bool read(DataSource& source, uint32_t waitMs, _qxIoParams& io, const Messages& messages, LogBase& log,
+  bool read(DataSource& source, MaxWait maxWait, _qxIoParams& io, const Messages& messages, LogBase& log,
             const char* prefix = "");
   void logFailure(const Messages& messages, LogBase& log, const char* prefix = "") const;
 

@@ -10,12 +10,13 @@
 namespace tolvane {
 
 bool GzipReader::feed(DataSource& source, _qxOutput& out) {
-  constexpr uint32_t kPieceSize = 1 << 16, kWaitMs = 30000;
+  constexpr uint32_t kPieceSize = 1 << 16;
+  constexpr MaxWait kWait = MaxWait::ms(30000);
   DataBuffer piece;
   if (!piece.ensureBuffer(kPieceSize)) return false;
   for (bool atEnd = false; !atEnd && !m_decoder.hasStopped() && !source.endOfStream();) {
     uint32_t n = 0;
-    if (!source.readSourcePM(piece.getData(), kPieceSize, n, atEnd, m_io, kWaitMs, m_log)) return false;
+    if (!source.readSourcePM(piece.getData(), kPieceSize, n, atEnd, m_io, kWait, m_log)) return false;
     if (!m_decoder.more(piece.getData(), n, out, m_io, m_log)) return false;
   }
   return true;

@@ -79,14 +79,14 @@ bool InflateState::inflateBlock(const uint8_t* bytes, size_t n, size_t& leftOver
   return true;
 }
 
-bool InflateState::inflateSource(DataSource& source, _qxOutput& out, _qxIoParams& io, uint32_t waitMs, LogBase& log) {
+bool InflateState::inflateSource(DataSource& source, _qxOutput& out, _qxIoParams& io, MaxWait maxWait, LogBase& log) {
   LogContextExitor context(log, "inflateSource");
   out.resetCounters();
   size_t leftOver = 0;
   bool atEnd = false;
   for (uint32_t wanted = kFirstRead; !m_report.finished && !atEnd && !source.endOfStream();) {
     uint32_t numRead = 0;
-    if (!source.readSourcePM(m_memory->input, wanted, numRead, atEnd, io, waitMs, log))
+    if (!source.readSourcePM(m_memory->input, wanted, numRead, atEnd, io, maxWait, log))
       return refuse("Data source read failed.", log);
     if (!inflateBlock(m_memory->input, numRead, leftOver, out, io, log)) return refuse("inflateBlock failed.", log);
     wanted = std::min(2 * wanted, kLargestRead);

@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "compress/deflate/thread_spare.h"
+#include "core/call/max_wait.h"
 
 namespace tolvane {
 
@@ -39,7 +40,7 @@ class InflateState {
   // The next piece, of any size. leftOver: how many of its bytes lie behind the end of the stream.
   bool inflateBlock(const uint8_t* bytes, size_t n, size_t& leftOver, _qxOutput& out, _qxIoParams& io, LogBase& log);
   // The whole stream. A source that can seek stands right behind it afterwards.
-  bool inflateSource(DataSource& source, _qxOutput& out, _qxIoParams& io, uint32_t waitMs, LogBase& log);
+  bool inflateSource(DataSource& source, _qxOutput& out, _qxIoParams& io, MaxWait maxWait, LogBase& log);
   // The whole stream, appended to the buffer without a copy in between.
   bool inflateMemory(const uint8_t* bytes, size_t n, DataBuffer& out, _qxIoParams& io, LogBase& log);
   // Room for about n more bytes of inflateMemory, which makes its own otherwise.

@@ -31,7 +31,7 @@ class LzwEncoder {
     while (!in.endOfStream()) {
       uint32_t size = 0;
       bool end = false;
-      if (!in.readSourcePM(m_input, kReadSize, size, end, io, 0, log)) return false;
+      if (!in.readSourcePM(m_input, kReadSize, size, end, io, MaxWait::hours(), log)) return false;
       if (size) encode(m_input, m_input + size);
       if (!flush(out, io, log)) return false;
     }
@@ -161,7 +161,8 @@ class LzwDecoder {
     do {
       uint32_t size = 0;
       bool end = false;
-      if (!m_in.endOfStream() && !m_in.readSourcePM(m_input + m_inputSize, kReadSize, size, end, m_io, 0, m_log))
+      if (!m_in.endOfStream() &&
+          !m_in.readSourcePM(m_input + m_inputSize, kReadSize, size, end, m_io, MaxWait::hours(), m_log))
         return false;
       m_inputSize += size;
       m_sourceEnded = m_in.endOfStream();

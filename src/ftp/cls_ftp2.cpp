@@ -144,7 +144,7 @@ void ClsFtp2::put_ForcePortIpAddress(const XString& value) {
 }
 
 void ClsFtp2::put_ReadTimeout(int32_t seconds) {
-  write(m_ftp.m_readTimeoutMs, uint32_t(std::clamp(seconds, 0, INT32_MAX / 1000)) * 1000);
+  write(m_ftp.m_readTimeout, MaxWait::ofScript(int64_t{seconds} * 1000));
 }
 
 void ClsFtp2::put_ListPattern(const XString& pattern) {

@@ -131,10 +131,10 @@ class ClsFtp2 : public _clsTls {
   void get_ForcePortIpAddress(XString& out) { getText(m_ftp.m_forcedAddress, out); }
   void put_ForcePortIpAddress(const XString& address);
   /// Milliseconds without progress after which a transfer gives up, 60000 at first.
-  int32_t get_IdleTimeoutMs() { return int32_t(read(m_ftp.m_idleTimeoutMs)); }
-  void put_IdleTimeoutMs(int32_t ms) { write(m_ftp.m_idleTimeoutMs, uint32_t(ms)); }
+  int32_t get_IdleTimeoutMs() { return read(m_ftp.m_idleTimeout).forScript(); }
+  void put_IdleTimeoutMs(int32_t ms) { write(m_ftp.m_idleTimeout, MaxWait::ofScript(ms)); }
   /// Seconds to wait for a reply of the server, 60 at first.
-  int32_t get_ReadTimeout() { return int32_t(read(m_ftp.m_readTimeoutMs) / 1000); }
+  int32_t get_ReadTimeout() { return read(m_ftp.m_readTimeout).forScript() / 1000; }
   void put_ReadTimeout(int32_t seconds);
   /// It is only stored: what it asks for is always done.
   bool get_LargeFileMeasures() { return read(m_largeFileMeasures); }

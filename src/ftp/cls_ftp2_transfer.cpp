@@ -168,8 +168,8 @@ bool ClsFtp2::PutFile(const XString& localPath, const XString& remotePath, Progr
   Frame frame(*this, "PutFile", events);
   frame.log.LogDataX("LocalFilename", localPath);
   frame.log.LogDataX("RemoteFilename", remotePath);
-  frame.log.LogDataUint32("ReadTimeout", m_ftp.m_readTimeoutMs / 1000);
-  frame.log.LogDataUint32("IdleTimeoutMs", m_ftp.m_idleTimeoutMs);
+  frame.log.LogDataUint32("ReadTimeout", m_ftp.m_readTimeout.inMs() / 1000);
+  frame.log.LogDataUint32("IdleTimeoutMs", m_ftp.m_idleTimeout.inMs());
   if (localPath.isEmpty()) return frame.done(refuse("Local filename argument is an empty string!", frame.log));
   const uint32_t start = getTickCount();
   std::string path;
@@ -270,8 +270,8 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
   log.LogDataX("localPath", localPath);
   log.LogDataX("remotePath", remotePath);
   log.LogDataLong("chunkSize", chunkSize);
-  log.LogDataUint32("ReadTimeout", m_ftp.m_readTimeoutMs / 1000);
-  log.LogDataUint32("IdleTimeoutMs", m_ftp.m_idleTimeoutMs);
+  log.LogDataUint32("ReadTimeout", m_ftp.m_readTimeout.inMs() / 1000);
+  log.LogDataUint32("IdleTimeoutMs", m_ftp.m_idleTimeout.inMs());
   if (localPath.isEmpty()) return frame.done(refuse("Local path argument is an empty string!", log));
   if (remotePath.isEmpty()) return frame.done(refuse("Remote path argument is an empty string!", log));
   if (chunkSize <= 0) return frame.done(refuse("Chunk size cannot be <= 0.", log));

@@ -96,7 +96,7 @@ bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
   if (!bytes.append("\r\n")) return false;
   const Ref<Socket2> control = m_control;
   sp.clearResults();
-  const bool sent = control->sendBytesChecked(bytes.getData(), bytes.getSize(), m_idleTimeoutMs, sp, log);
+  const bool sent = control->sendBytesChecked(bytes.getData(), bytes.getSize(), m_idleTimeout, sp, log);
   m_lastCommandMs = monotonicMs();
   if (sent) return true;
   sp.logSocketResults("sendCommand", log);
@@ -106,13 +106,13 @@ bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
 
 // ---- replies ----
 
-bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool _qxFtp2::readReply(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> control = m_control;
   if (!control) return refuse("Not connected.", log);
   FtpReply reply;
   DataBuffer received;
   control->takeReadAhead(received);
-  const int64_t end = monotonicMs() + timeoutMs;  // a server that sends a byte now and then would hold us for ever
+  const Deadline end(maxWait);  // a server that sends a byte now and then would hold us for ever
   const char* failure = nullptr;
   for (size_t start = 0, looked = 0; !failure;) {
     const std::string_view all = received.view();
@@ -122,11 +122,7 @@ bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
       sp.clearResults();
       if (looked > kMaxReply)
         failure = "The reply of the FTP server is too long.";
-      else if (const int64_t left = end - monotonicMs(); !control->receiveBytes(received, 16384,
-                                                                                timeoutMs && left < 1 ? 1
-                                                                                : timeoutMs           ? uint32_t(left)
-                                                                                                      : 0,
-                                                                                sp, log))
+      else if (!control->receiveBytes(received, 16384, end.left().atLeast(MaxWait::ms(1)), sp, log))
         failure = "Failed to read the FTP reply.";
       continue;
     }
@@ -153,9 +149,9 @@ bool _qxFtp2::readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
   return refuse(failure, log);
 }
 
-bool _qxFtp2::readFinalReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool _qxFtp2::readFinalReply(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   for (int i = 0; i < kMaxProvisional; ++i) {
-    if (!readReply(timeoutMs, sp, log)) return false;
+    if (!readReply(maxWait, sp, log)) return false;
     if (!m_lastReply.isProvisional()) return true;
   }
   closeQuietly();
@@ -175,7 +171,7 @@ bool _qxFtp2::dropUnaskedReplies(SocketParams& sp, LogBase& log) {
       closeQuietly();
       return refuse("The FTP server does not come to an end.", log);
     }
-    if (!readReply(m_readTimeoutMs, sp, log)) return false;
+    if (!readReply(m_readTimeout, sp, log)) return false;
     log.LogData("unaskedReply", m_lastReply.text.c_str());
   }
   sp.clearResults();
@@ -183,7 +179,7 @@ bool _qxFtp2::dropUnaskedReplies(SocketParams& sp, LogBase& log) {
 }
 
 bool _qxFtp2::command(std::string_view line, SocketParams& sp, LogBase& log) {
-  return send(line, sp, log) && readFinalReply(m_readTimeoutMs, sp, log);
+  return send(line, sp, log) && readFinalReply(m_readTimeout, sp, log);
 }
 
 bool _qxFtp2::accepted(std::string_view line, SocketParams& sp, LogBase& log) {
@@ -278,7 +274,7 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
   m_control = control;
   applyCertRequirements(*control);
   sp.m_tcpNoDelay = true;
-  if (!control->socket2Connect(host, port, m_security.ssl, m_settings, m_idleTimeoutMs, sp, log)) {
+  if (!control->socket2Connect(host, port, m_security.ssl, m_settings, m_idleTimeout, sp, log)) {
     sp.logSocketResults("connect", log);
     const uint32_t reason = sp.m_failReason;
     closeQuietly();
@@ -295,7 +291,7 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
     closeQuietly();
     return refuse(why, log);
   };
-  if (!readFinalReply(m_readTimeoutMs, sp, log)) return fail("Failed to get the greeting of the FTP server.");
+  if (!readFinalReply(m_readTimeout, sp, log)) return fail("Failed to get the greeting of the FTP server.");
   m_greeting = m_lastReply;
   if (!m_greeting.ok()) {
     log.LogData("greeting", m_greeting.text.c_str());
@@ -321,7 +317,7 @@ bool _qxFtp2::convertToTls(const char* request, SocketParams& sp, LogBase& log) 
   if (!accepted(request, sp, log)) return refuse("The FTP server refuses TLS.", log);
   StringBuffer host;
   control->getConnectedHostname(host);
-  if (!control->convertToTls(host.view(), m_settings, m_idleTimeoutMs, sp, log)) {
+  if (!control->convertToTls(host.view(), m_settings, m_idleTimeout, sp, log)) {
     sp.logSocketResults("convertToTls", log);
     closeQuietly();
     return refuse("The TLS handshake failed.", log);
@@ -338,7 +334,7 @@ bool _qxFtp2::clearControl(SocketParams& sp, LogBase& log) {
   if (!control->isTls()) return refuse("Not a TLS connection.", log);
   // Afterwards the server takes no order about the data connections.
   if (!protect(sp, log) || !accepted("CCC", sp, log)) return false;
-  if (control->ConvertFromTls(m_idleTimeoutMs, sp, log)) return true;
+  if (control->ConvertFromTls(m_idleTimeout, sp, log)) return true;
   closeQuietly();
   return false;
 }
@@ -346,9 +342,9 @@ bool _qxFtp2::clearControl(SocketParams& sp, LogBase& log) {
 void _qxFtp2::disconnect(SocketParams& sp, LogBase& log) {
   if (m_control) {
     LogNull noLog;
-    if (isConnected() && send("QUIT", sp, noLog)) readFinalReply(1000, sp, noLog);
+    if (isConnected() && send("QUIT", sp, noLog)) readFinalReply(MaxWait::ms(1000), sp, noLog);
     const Ref<Socket2> control = m_control;
-    if (control) control->sockClose(true, true, 100, sp.m_monitor, log);
+    if (control) control->sockClose(true, true, MaxWait::ms(100), sp.m_monitor, log);
   }
   closeQuietly();
 }
@@ -357,18 +353,18 @@ void _qxFtp2::closeQuietly() {
   LogNull noLog;
   const Ref<Socket2> control = m_control;
   m_control = {};
-  if (control) control->sockClose(true, false, 100, nullptr, noLog, true);
+  if (control) control->sockClose(true, false, MaxWait::ms(100), nullptr, noLog, true);
 }
 
 // A server that has said goodbye is gone, though the connection may still stand.
 bool _qxFtp2::isConnected() {
-  constexpr uint32_t kGoodbyeMs = 500;
+  constexpr MaxWait kGoodbye = MaxWait::ms(500);
   LogNull noLog;
   SocketParams sp;
   const Ref<Socket2> control = m_control;
   if (control && !control->isConnected(true, noLog) && m_control.get() == control.get()) m_control = {};
   for (int i = 0; i < kMaxProvisional && m_control && m_control->pollDataAvailable(sp, noLog); ++i)
-    if (!readReply(kGoodbyeMs, sp, noLog)) break;
+    if (!readReply(kGoodbye, sp, noLog)) break;
   return bool(m_control);
 }
 

@@ -85,7 +85,7 @@ bool _qxFtp2::connectPassive(Transfer& transfer, SocketParams& sp, LogBase& log)
   transfer.data = Socket2::createNew();
   applyCertRequirements(*transfer.data);
   sp.m_tcpNoDelay = false;
-  if (transfer.data->socket2Connect(target, port, false, m_settings, m_idleTimeoutMs, sp, log)) return true;
+  if (transfer.data->socket2Connect(target, port, false, m_settings, m_idleTimeout, sp, log)) return true;
   sp.logSocketResults("dataConnect", log);
   log.LogData("dataHost", target.c_str());
   return refuse("Failed to connect to the data port of the FTP server.", "dataPort", port, log);
@@ -130,9 +130,8 @@ bool _qxFtp2::acceptActive(Transfer& transfer, SocketParams& sp, LogBase& log) {
   uint32_t port;
   if (!control || !control->getPeerName(server, port)) return refuse("Not connected.", log);
   const std::string expected = ipAddressBytes(server.getString());
-  const int64_t end = monotonicMs() + m_idleTimeoutMs;
-  while (m_idleTimeoutMs == 0 || monotonicMs() < end) {
-    const auto left = m_idleTimeoutMs == 0 ? 0 : uint32_t(std::max<int64_t>(end - monotonicMs(), 100));
+  for (const Deadline end(m_idleTimeout); !end.isOver();) {
+    const MaxWait left = end.left().atLeast(MaxWait::ms(100));
     const Ref<Socket2> data = transfer.listener->acceptNextConnectionHB(false, m_settings, false, left, sp, log);
     if (!data) break;
     if (data->getPeerName(caller, port) && ipAddressBytes(caller.getString()) == expected) {
@@ -143,7 +142,7 @@ bool _qxFtp2::acceptActive(Transfer& transfer, SocketParams& sp, LogBase& log) {
     }
     log.LogDataSb("strangerAtDataPort", caller);  // anybody can reach the port
     LogNull noLog;
-    data->sockClose(true, false, 0, nullptr, noLog, true);
+    data->sockClose(true, false, {}, nullptr, noLog, true);
   }
   sp.logSocketResults("acceptDataConnection", log);
   return refuse("The FTP server did not connect to the data port.", log);
@@ -160,7 +159,7 @@ bool _qxFtp2::secureData(Transfer& transfer, SocketParams& sp, LogBase& log) {
   }
   const SetForNow limit(m_settings.m_sslProtocol, protocol);
   sp.m_tlsSession = &m_tlsSession;  // many servers take no other
-  const bool secured = transfer.data->convertToTls(host.view(), m_settings, m_idleTimeoutMs, sp, log);
+  const bool secured = transfer.data->convertToTls(host.view(), m_settings, m_idleTimeout, sp, log);
   sp.m_tlsSession = nullptr;
   if (!secured) sp.logSocketResults("dataTls", log);
   return secured || refuse("The TLS handshake of the data connection failed.", log);
@@ -177,7 +176,7 @@ bool _qxFtp2::beginTransfer(Transfer& transfer, std::string_view line, char type
   if (start != 0 && (!command("REST " + std::to_string(start), sp, log) || m_lastReply.code != 350)) {
     return refuse("The FTP server can't resume transfers.", log);
   }
-  if (!send(line, sp, log) || !readReply(m_readTimeoutMs, sp, log)) return false;
+  if (!send(line, sp, log) || !readReply(m_readTimeout, sp, log)) return false;
   if (!m_lastReply.isProvisional()) {
     transfer.refused = true;
     return false;
@@ -192,7 +191,8 @@ bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogB
   if (transfer.data) {
     const PercentPaused paused(sp.m_monitor);
     log.pushNullLogging(true);  // but it knows of aborts
-    const bool answered = transfer.data->sockClose(true, true, moved ? 3000 : 100, sp.m_monitor, log, !moved);
+    const bool answered =
+        transfer.data->sockClose(true, true, MaxWait::ms(moved ? 3000 : 100), sp.m_monitor, log, !moved);
     log.popNullLogging();
     if (transfer.sends && transfer.data->isTls()) transfer.endsOddly = !answered;
     transfer.data = {};
@@ -202,12 +202,12 @@ bool _qxFtp2::endTransfer(Transfer& transfer, bool moved, SocketParams& sp, LogB
   if (aborted || sp.abortCheck(log)) {  // some servers say nothing then
     SocketParams patient;
     LogNull noLog;
-    readFinalReply(3000, patient, noLog);
+    readFinalReply(MaxWait::ms(3000), patient, noLog);
     if (m_protection == 'P') closeQuietly();  // servers that want its TLS session again would refuse all transfers
     sp.m_aborted = true;
     return refuse("Aborted by application.", log);
   }
-  if (!readFinalReply(m_readTimeoutMs, sp, log)) return false;
+  if (!readFinalReply(m_readTimeout, sp, log)) return false;
   if (m_lastReply.ok()) return moved;
   return refuse("The FTP server reports that the transfer failed.", "reply", m_lastReply.text.c_str(), log);
 }

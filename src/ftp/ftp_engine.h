@@ -72,7 +72,7 @@ class _qxFtp2 {
   FtpSecret m_proxyPassword;
   uint32_t m_proxyPort = 21;
   int32_t m_proxyMethod = 0;
-  uint32_t m_readTimeoutMs = 60000, m_idleTimeoutMs = 60000;
+  MaxWait m_readTimeout = MaxWait::ms(60000), m_idleTimeout = MaxWait::ms(60000);
   uint32_t m_crlfMode = 0;
   int64_t m_allocateSize = 0;  // for the next upload
   int64_t m_expectedSize = 0;  // of a download, for the percentage
@@ -193,8 +193,8 @@ class _qxFtp2 {
   bool receiveTextOnce(std::string_view command, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log);
   void record(std::string_view text);
   bool send(std::string_view line, SocketParams& sp, LogBase& log);
-  bool readReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool readFinalReply(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool readReply(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool readFinalReply(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool dropUnaskedReplies(SocketParams& sp, LogBase& log);
   void fixSettings(LogBase& log);
   bool usesFtpProxy() const { return m_proxyMethod != 0 && !m_proxyHost.isEmpty(); }

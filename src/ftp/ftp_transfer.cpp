@@ -68,7 +68,7 @@ class TextSource : public DataSource {
     m_lines.setMode(OutputPipeCrlf::kBareLfToCrlf);
     m_lines.setNextSink(&m_converted);
   }
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, MaxWait maxWait,
                   LogBase& log) override {
     numRead = 0;
     if (m_taken == m_ready.getSize()) {
@@ -76,7 +76,7 @@ class TextSource : public DataSource {
       m_taken = 0;
       bool atEnd = false;
       uint32_t n = 0;
-      if (!m_source.endOfStream() && !m_source.readSource(m_piece, sizeof m_piece, n, atEnd, io, timeoutMs, log)) {
+      if (!m_source.endOfStream() && !m_source.readSource(m_piece, sizeof m_piece, n, atEnd, io, maxWait, log)) {
         return false;
       }
       if (n != 0 && !m_lines.writeBytes(m_piece, n, io, log)) return false;
@@ -111,13 +111,13 @@ bool _qxFtp2::receiveAll(Transfer& transfer, _qxOutput& out, SocketParams& sp, L
   const Ref<Socket2> data = transfer.data;
   if (m_modeZ) {
     InflateReport report;
-    const bool ok = TolvaneDeflate::inflateFromSource(true, *data, out, false, sp, m_readTimeoutMs, log, &report);
+    const bool ok = TolvaneDeflate::inflateFromSource(true, *data, out, false, sp, m_readTimeout, log, &report);
     return ok && (report.bytesIn == 0 || report.checkFinished(log));
   }
   bool writeFailed = false;
   uint32_t rate = 0;
   uint64_t total = 0;
-  data->receiveToOutput(out, 0, 1 << 18, nullptr, writeFailed, rate, total, m_readTimeoutMs, sp, log);
+  data->receiveToOutput(out, 0, 1 << 18, nullptr, writeFailed, rate, total, m_readTimeout, sp, log);
   if (writeFailed) return refuse("Failed to write what the FTP server sends.", log);
   if (!sp.m_aborted && !sp.m_timedOut && !sp.m_fatalError) {  // the other side has closed
     if (data->isTls() && sp.m_connectionClosed) transfer.endsOddly = true;
@@ -249,7 +249,7 @@ bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, Soc
   Socket2::SendFigures figures;
   CountingSend count(figures, m_bytesSent);
   constexpr uint64_t kPiece = 1 << 17;  // so often a script hears how far it is
-  return data->sendOnSocketFromSource(source, std::min(size, kPiece), m_idleTimeoutMs, nullptr, false, figures, nullptr,
+  return data->sendOnSocketFromSource(source, std::min(size, kPiece), m_idleTimeout, nullptr, false, figures, nullptr,
                                       &count, sp, log);
 }
 

@@ -88,13 +88,12 @@ void ClsStream::put_StringCharset(const XString& name) {
 
 bool ClsStream::readOnce(DataBuffer& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
-  const uint32_t timeoutMs = m_readTimeoutMs;
-  return readAvailableDb(out, chunkSize(), timeoutMs ? timeoutMs : kNoWaiting, frame.io, frame.log);
+  return readAvailableDb(out, chunkSize(), MaxWait::ms(uint32_t(m_readTimeoutMs)), frame.io, frame.log);
 }
 
 bool ClsStream::readExactly(uint32_t n, DataBuffer& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
-  if (readNBytesDb(n, out, chunkSize(), m_readTimeoutMs, frame.io, frame.log)) return true;
+  if (readNBytesDb(n, out, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), frame.io, frame.log)) return true;
   if (m_readFailReason == kNoFailure) m_readFailReason = kEnded;
   frame.log.LogDataUint32("numBytesWanted", n);
   frame.log.LogDataUint32("numBytesReceived", out.getSize());
@@ -123,7 +122,8 @@ bool ClsStream::readTextUntil(std::string_view match, XString& out, StreamFrame&
   m_readFailReason = kNoFailure;
   DataBuffer bytes;
   bool ended = false;
-  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), m_readTimeoutMs, ended, frame.io, frame.log)) {
+  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), ended, frame.io,
+                        frame.log)) {
     if (!ended) return false;
     if (bytes.isEmpty()) {
       m_readFailReason = kEnded;

@@ -151,7 +151,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool hasSinkConfigured();
   // Appends up to DefaultChunkSize bytes. True also at the end. Without a time-out, ReadTimeoutMs holds.
   bool readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, LogBase& log);
-  bool readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended, _qxIoParams& io, LogBase& log);
+  bool readSourceChunk(DataBuffer& out, MaxWait maxWait, bool& ended, _qxIoParams& io, LogBase& log);
   void releaseSourceFile();
   // For who sends all of it: a file, or the part that is set, is read from its start, whatever was read before. False
   // when a source of another kind has nothing left.
@@ -169,13 +169,13 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // As a source the stream reads as a script does.
   using DataSource::readSource;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, MaxWait maxWait,
                   LogBase& log) override;
-  bool _readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+  bool _readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool endOfStream() override { return get_EndOfStream(); }
   DataBufferView* getReadAheadBuffer() override { return &m_readAhead; }
-  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& ended, _qxIoParams& io,
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& ended, _qxIoParams& io,
                         LogBase& log) override;
   bool isConnectedForMatch(LogBase&) override { return true; }
 
@@ -204,10 +204,10 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   uint32_t chunkSize() const;
   bool aborted(_qxIoParams& io, LogBase& log);
   template <class Ready>
-  bool waitUntil(uint32_t timeoutMs, _qxIoParams& io, LogBase& log, Ready ready);
+  bool waitUntil(MaxWait maxWait, _qxIoParams& io, LogBase& log, Ready ready);
   FailReason readSourceFile(DataBuffer& out, LogBase& log);
-  FailReason readSourceBuffer(DataBuffer& out, uint32_t timeoutMs, _qxIoParams& io, LogBase& log);
-  FailReason readBuffer(_qxStreamBuf& buffer, DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, _qxIoParams& io,
+  FailReason readSourceBuffer(DataBuffer& out, MaxWait maxWait, _qxIoParams& io, LogBase& log);
+  FailReason readBuffer(_qxStreamBuf& buffer, DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, _qxIoParams& io,
                         LogBase& log);
   FailReason writeBuffer(_qxStreamBuf& buffer, const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
   FailReason writeSinkEnd(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);

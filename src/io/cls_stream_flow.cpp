@@ -11,8 +11,8 @@
 namespace tolvane {
 
 static constexpr uint32_t kUsualChunkSize = 65536;
-static constexpr uint32_t kShortestWaitForSourceMs = 250;
-static constexpr uint32_t kWaitForSinkMs = 5000;
+static constexpr MaxWait kShortestWaitForSource = MaxWait::ms(250);
+static constexpr MaxWait kWaitForSink = MaxWait::ms(5000);
 static constexpr uint32_t kPollIntervalMs = 2;
 static constexpr int64_t kLeastFileCopyStep = 1 << 16, kFileCopyStep = 16 << 20;  // between two looks for an abort
 
@@ -272,8 +272,8 @@ bool ClsStream::aborted(_qxIoParams& io, LogBase& log) {
 
 // For an end that another thread may be about to make. False: aborted.
 template <class Ready>
-bool ClsStream::waitUntil(uint32_t timeoutMs, _qxIoParams& io, LogBase& log, Ready ready) {
-  for (const int64_t limit = monotonicMs() + timeoutMs; !ready() && monotonicMs() < limit; sleepMs(kPollIntervalMs))
+bool ClsStream::waitUntil(MaxWait maxWait, _qxIoParams& io, LogBase& log, Ready ready) {
+  for (const Deadline end(maxWait); !ready() && !end.isOver(); sleepMs(kPollIntervalMs))
     if (aborted(io, log)) return false;
   return true;
 }
@@ -336,34 +336,34 @@ ClsStream::FailReason ClsStream::readSourceFile(DataBuffer& out, LogBase& log) {
   return numRead > 0 ? kNoFailure : kEnded;
 }
 
-ClsStream::FailReason ClsStream::readBuffer(_qxStreamBuf& buffer, DataBuffer& out, uint32_t maxBytes,
-                                            uint32_t timeoutMs, _qxIoParams& io, LogBase& log) {
-  const FailReason reason = reasonOf(buffer.read(out, maxBytes, timeoutMs, [&] { return aborted(io, log); }), log);
+ClsStream::FailReason ClsStream::readBuffer(_qxStreamBuf& buffer, DataBuffer& out, uint32_t maxBytes, MaxWait maxWait,
+                                            _qxIoParams& io, LogBase& log) {
+  const FailReason reason = reasonOf(buffer.read(out, maxBytes, maxWait, [&] { return aborted(io, log); }), log);
   if (reason == kTimedOut) {
     io.setTimedOut();
     log.LogError("No stream data arrived in time.");
-    log.LogDataUint32("timeoutMs", timeoutMs);
+    log.LogDataUint32("timeoutMs", maxWait.inMs());
   }
   return reason;
 }
 
-ClsStream::FailReason ClsStream::readSourceBuffer(DataBuffer& out, uint32_t timeoutMs, _qxIoParams& io, LogBase& log) {
+ClsStream::FailReason ClsStream::readSourceBuffer(DataBuffer& out, MaxWait maxWait, _qxIoParams& io, LogBase& log) {
   const Buffer source = ensureSourceBuf();
-  const FailReason reason = readBuffer(*source, out, chunkSize(), timeoutMs, io, log);
+  const FailReason reason = readBuffer(*source, out, chunkSize(), maxWait, io, log);
   if (source->isAtEnd()) m_sourceEnded = true;
   return reason;
 }
 
 bool ClsStream::readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, LogBase& log) {
-  return readSourceChunk(out, m_readTimeoutMs, ended, io, log);
+  return readSourceChunk(out, MaxWait::ms(uint32_t(m_readTimeoutMs)), ended, io, log);
 }
 
-bool ClsStream::readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended, _qxIoParams& io, LogBase& log) {
+bool ClsStream::readSourceChunk(DataBuffer& out, MaxWait maxWait, bool& ended, _qxIoParams& io, LogBase& log) {
   ended = m_sourceEnded;
   if (ended) return true;
   const uint32_t before = out.getSize();
   const auto read = [&] {
-    if (!waitUntil(std::max(timeoutMs, kShortestWaitForSourceMs), io, log, [&] { return hasSourceConfigured(); }))
+    if (!waitUntil(maxWait.atLeast(kShortestWaitForSource), io, log, [&] { return hasSourceConfigured(); }))
       return kAborted;
     if (!hasSourceConfigured()) {
       log.LogError("No stream source.");
@@ -371,7 +371,7 @@ bool ClsStream::readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended
     }
     XString path;
     get_SourceFile(path);
-    return path.isEmpty() ? readSourceBuffer(out, timeoutMs, io, log) : readSourceFile(out, log);
+    return path.isEmpty() ? readSourceBuffer(out, maxWait, io, log) : readSourceFile(out, log);
   };
   const FailReason reason = read();
   m_readFailReason = reason;
@@ -380,11 +380,11 @@ bool ClsStream::readSourceChunk(DataBuffer& out, uint32_t timeoutMs, bool& ended
   return reason == kNoFailure || reason == kEnded;
 }
 
-bool ClsStream::readMoreForMatch(DataBuffer& out, uint32_t, uint32_t timeoutMs, bool& ended, _qxIoParams& io,
+bool ClsStream::readMoreForMatch(DataBuffer& out, uint32_t, MaxWait maxWait, bool& ended, _qxIoParams& io,
                                  LogBase& log) {
   // The task that will run the stream may not have begun. Its input is not for this reader.
   const auto decided = [&] { return hasSourceConfigured() || scriptDrainsSink(); };
-  if (!waitUntil(std::max(timeoutMs, kShortestWaitForSourceMs), io, log, decided)) {
+  if (!waitUntil(maxWait.atLeast(kShortestWaitForSource), io, log, decided)) {
     m_readFailReason = kAborted;
     return false;
   }
@@ -393,28 +393,28 @@ bool ClsStream::readMoreForMatch(DataBuffer& out, uint32_t, uint32_t timeoutMs, 
     m_readFailReason = kInternalFailure;
     return false;
   }
-  if (!scriptDrainsSink()) return readSourceChunk(out, timeoutMs, ended, io, log);
+  if (!scriptDrainsSink()) return readSourceChunk(out, maxWait, ended, io, log);
   const Buffer sink = ensureOwnSinkBuf();
-  const FailReason reason = readBuffer(*sink, out, UINT32_MAX, timeoutMs, io, log);
+  const FailReason reason = readBuffer(*sink, out, UINT32_MAX, maxWait, io, log);
   m_readFailReason = reason;
   ended = sink->isAtEnd();
   return reason == kNoFailure || reason == kEnded;
 }
 
-bool ClsStream::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t, uint32_t, LogBase& log) {
-  const bool ok = readAvailableDb(out, chunkSize(), m_readTimeoutMs, io, log);
+bool ClsStream::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t, MaxWait, LogBase& log) {
+  const bool ok = readAvailableDb(out, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), io, log);
   ended = get_EndOfStream();
   return ok;
 }
 
-bool ClsStream::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t,
+bool ClsStream::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, MaxWait,
                            LogBase& log) {
   numRead = 0;
   ended = false;
   if (!out || maxBytes == 0) return false;
   if (m_readAhead.getViewSize() == 0) {
     DataBuffer chunk;
-    if (!_readSourceDb(chunk, ended, io, 0, 0, log) || !m_readAhead.appendDb(chunk)) return false;
+    if (!_readSourceDb(chunk, ended, io, 0, {}, log) || !m_readAhead.appendDb(chunk)) return false;
   }
   const uint32_t n = std::min(maxBytes, m_readAhead.getViewSize());
   if (m_readAhead.takeNBytesP(n, out)) numRead = n;
@@ -449,7 +449,7 @@ ClsStream::FailReason ClsStream::writeSinkEnd(const void* bytes, size_t n, _qxIo
 }
 
 bool ClsStream::writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log) {
-  const bool waited = waitUntil(kWaitForSinkMs, io, log, [&] { return hasSinkConfigured() || isSinkClosed(); });
+  const bool waited = waitUntil(kWaitForSink, io, log, [&] { return hasSinkConfigured() || isSinkClosed(); });
   return endSinkWrite(waited ? writeSinkEnd(bytes, n, io, log) : kAborted, n);
 }
 
@@ -468,7 +468,7 @@ bool ClsStream::endSinkWrite(FailReason reason, size_t n) {
 
 bool ClsStream::writeStreamBytes(const void* bytes, size_t n, _qxIoParams& io, LogBase& log) {
   // The task that will run the stream may not have begun. These bytes are then its input, not its output.
-  if (!waitUntil(kWaitForSinkMs, io, log, [&] { return hasSinkConfigured() || isSinkClosed() || scriptFeedsSource(); }))
+  if (!waitUntil(kWaitForSink, io, log, [&] { return hasSinkConfigured() || isSinkClosed() || scriptFeedsSource(); }))
     return endSinkWrite(kAborted, n);
   if (!scriptFeedsSource()) return endSinkWrite(writeSinkEnd(bytes, n, io, log), n);
   if (m_writeClosed) {
@@ -521,8 +521,8 @@ bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
       return false;
     }
     // A run waits for its input as long as it takes.
-    const uint32_t timeoutMs = hasSourceConfigured() ? UINT32_MAX : static_cast<uint32_t>(m_readTimeoutMs);
-    if (!readSourceChunk(chunk, timeoutMs, ended, io, log)) {
+    const MaxWait maxWait = hasSourceConfigured() ? MaxWait::hours() : MaxWait::ms(uint32_t(m_readTimeoutMs));
+    if (!readSourceChunk(chunk, maxWait, ended, io, log)) {
       if (m_readFailReason == kTimedOut) continue;
       return false;
     }

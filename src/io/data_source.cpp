@@ -24,13 +24,13 @@ static std::unique_ptr<uint8_t[]> newBlock() {
 
 // ---- DataSource ----
 
-bool DataSource::readSource(void*, uint32_t, uint32_t& numRead, bool& endOfStream, _qxIoParams&, uint32_t, LogBase&) {
+bool DataSource::readSource(void*, uint32_t, uint32_t& numRead, bool& endOfStream, _qxIoParams&, MaxWait, LogBase&) {
   numRead = 0;
   endOfStream = true;
   return true;
 }
 
-bool DataSource::_readSourceDb(DataBuffer&, bool& endOfStream, _qxIoParams&, uint32_t, uint32_t, LogBase&) {
+bool DataSource::_readSourceDb(DataBuffer&, bool& endOfStream, _qxIoParams&, uint32_t, MaxWait, LogBase&) {
   endOfStream = true;
   return true;
 }
@@ -47,8 +47,8 @@ bool DataSource::reportRead(uint32_t n, _qxIoParams& io, const char* abortMessag
 }
 
 bool DataSource::readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                              uint32_t timeoutMs, LogBase& log) {
-  if (!readSource(out, maxBytes, numRead, endOfStream, io, timeoutMs, log)) return false;
+                              MaxWait maxWait, LogBase& log) {
+  if (!readSource(out, maxBytes, numRead, endOfStream, io, maxWait, log)) return false;
   if (numRead == 0) return true;
   countRead(out, numRead);
   return reportRead(numRead, io, "Source read aborted by application callback.", log);
@@ -57,7 +57,7 @@ bool DataSource::readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, b
 bool DataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, ProgressMonitor* monitor, LogBase& log) {
   _qxIoParams io(monitor);
   bool end = false;
-  return readSourcePM(out, maxBytes, numRead, end, io, 0, log);
+  return readSourcePM(out, maxBytes, numRead, end, io, MaxWait::hours(), log);
 }
 
 bool DataSource::computeCrcAndSize(uint32_t& crc, int64_t& size, ProgressMonitor* monitor, LogBase& log) {
@@ -71,7 +71,7 @@ bool DataSource::computeCrcAndSize(uint32_t& crc, int64_t& size, ProgressMonitor
   while (!endOfStream()) {
     uint32_t numRead = 0;
     bool end = false;
-    if (!readSource(block.get(), kBlockSize, numRead, end, io, 0, log)) return false;
+    if (!readSource(block.get(), kBlockSize, numRead, end, io, MaxWait::hours(), log)) return false;
     if (monitor && monitor->consumeProgress(numRead, log)) return false;
     running.moreData(block.get(), numRead);
     total += numRead;
@@ -84,14 +84,14 @@ bool DataSource::computeCrcAndSize(uint32_t& crc, int64_t& size, ProgressMonitor
 // ---- copies ----
 
 bool DataSource::copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32_t blockSize, _qxIoParams& io,
-                                  uint32_t timeoutMs, LogBase& log) {
+                                  MaxWait maxWait, LogBase& log) {
   if (n < 0) return false;
   if (n == 0 || !block || blockSize == 0) return true;
   while (!endOfStream()) {
     uint32_t numRead = 0;
     bool end = false;
     const auto wanted = static_cast<uint32_t>(std::min<int64_t>(n, blockSize));
-    if (!readSource(block, wanted, numRead, end, io, timeoutMs, log)) break;
+    if (!readSource(block, wanted, numRead, end, io, maxWait, log)) break;
     if (numRead == 0) continue;
     countRead(block, numRead);
     n -= numRead;
@@ -102,24 +102,24 @@ bool DataSource::copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32
   return refuse("Data source did not contain the full amount expected.", log);
 }
 
-bool DataSource::copyNToOutput(_qxOutput& out, int64_t n, _qxIoParams& io, uint32_t timeoutMs, LogBase& log) {
+bool DataSource::copyNToOutput(_qxOutput& out, int64_t n, _qxIoParams& io, MaxWait maxWait, LogBase& log) {
   const auto block = newBlock();
-  return block && copyNToOutputBuf(n, out, block.get(), kBlockSize, io, timeoutMs, log);
+  return block && copyNToOutputBuf(n, out, block.get(), kBlockSize, io, maxWait, log);
 }
 
 bool DataSource::copyNToOutputPM(_qxOutput& out, int64_t n, ProgressMonitor* monitor, LogBase& log) {
   _qxIoParams io(monitor);
-  return copyNToOutput(out, n, io, 0, log);
+  return copyNToOutput(out, n, io, MaxWait::hours(), log);
 }
 
-bool DataSource::copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& io, uint32_t timeoutMs, LogBase& log) {
+bool DataSource::copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& io, MaxWait maxWait, LogBase& log) {
   if (numCopied) *numCopied = 0;
   const auto block = newBlock();
   if (!block) return refuse("Failed to allocate temp buffer.", log);
   while (!endOfStream()) {
     uint32_t numRead = 0;
     bool end = false;
-    if (!readSource(block.get(), kBlockSize, numRead, end, io, timeoutMs, log))
+    if (!readSource(block.get(), kBlockSize, numRead, end, io, maxWait, log))
       return refuse("Failed to read more from data source.", log);
     if (numRead == 0) continue;
     countRead(block.get(), numRead);
@@ -132,7 +132,7 @@ bool DataSource::copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& i
 
 bool DataSource::copyToOutputPM(_qxOutput& out, int64_t* numCopied, ProgressMonitor* monitor, LogBase& log) {
   _qxIoParams io(monitor);
-  return copyToOutput(out, numCopied, io, 0, log);
+  return copyToOutput(out, numCopied, io, MaxWait::hours(), log);
 }
 
 // ---- FileDataSource ----
@@ -177,7 +177,7 @@ uint32_t FileDataSource::getPosixMode() {
 }
 
 bool FileDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams&,
-                                uint32_t, LogBase& log) {
+                                MaxWait, LogBase& log) {
   CritSecExitor lock(this);
   numRead = 0;
   endOfStream = false;
@@ -188,11 +188,11 @@ bool FileDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead,
 }
 
 bool FileDataSource::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes,
-                                   uint32_t timeoutMs, LogBase& log) {
+                                   MaxWait maxWait, LogBase& log) {
   const uint32_t wanted = std::clamp<uint32_t>(maxBytes, 1, 65536);
   uint8_t* space = out.getAppendPtr(wanted);
   uint32_t numRead = 0;
-  return space && readSource(space, wanted, numRead, endOfStream, io, timeoutMs, log) && out.addToSize(numRead);
+  return space && readSource(space, wanted, numRead, endOfStream, io, maxWait, log) && out.addToSize(numRead);
 }
 
 bool FileDataSource::endOfStream() {
@@ -285,7 +285,7 @@ void MemoryDataSource::takeDataBuffer(DataBuffer& bytes) {
 }
 
 bool MemoryDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams&,
-                                  uint32_t, LogBase&) {
+                                  MaxWait, LogBase&) {
   numRead = 0;
   endOfStream = false;
   if (!out || maxBytes == 0) return false;
@@ -296,7 +296,7 @@ bool MemoryDataSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRea
   return true;
 }
 
-bool MemoryDataSource::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams&, uint32_t maxBytes, uint32_t,
+bool MemoryDataSource::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams&, uint32_t maxBytes, MaxWait,
                                      LogBase&) {
   const uint32_t n = nextReadSize(maxBytes ? maxBytes : 1024);
   const bool ok = out.append(m_data ? remainingData() : nullptr, n);

@@ -8,6 +8,7 @@
 #include "core/bytes/checksum.h"
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 #include "core/object/locks.h"
 #include "io/file_handle.h"
 
@@ -27,8 +28,8 @@ class DataSource {
   virtual void releaseData() {}
   // The raw reads of a kind of source. Engines call the counted ones below.
   virtual bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                          uint32_t timeoutMs, LogBase& log);
-  virtual bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+                          MaxWait maxWait, LogBase& log);
+  virtual bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                              LogBase& log);
   virtual bool endOfStream() { return true; }
   // Sources that cannot seek answer false, and 0 as their position.
@@ -41,15 +42,15 @@ class DataSource {
 
   // Reads that count, feed the CRC, decode and report their progress. False also when the application aborts.
   bool readSourcePM(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                    uint32_t timeoutMs, LogBase& log);
+                    MaxWait maxWait, LogBase& log);
   bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, ProgressMonitor* monitor, LogBase& log);
 
   // Copies exactly n bytes, or everything that is left.
-  bool copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32_t blockSize, _qxIoParams& io, uint32_t timeoutMs,
+  bool copyNToOutputBuf(int64_t n, _qxOutput& out, void* block, uint32_t blockSize, _qxIoParams& io, MaxWait maxWait,
                         LogBase& log);
-  bool copyNToOutput(_qxOutput& out, int64_t n, _qxIoParams& io, uint32_t timeoutMs, LogBase& log);
+  bool copyNToOutput(_qxOutput& out, int64_t n, _qxIoParams& io, MaxWait maxWait, LogBase& log);
   bool copyNToOutputPM(_qxOutput& out, int64_t n, ProgressMonitor* monitor, LogBase& log);
-  bool copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& io, uint32_t timeoutMs, LogBase& log);
+  bool copyToOutput(_qxOutput& out, int64_t* numCopied, _qxIoParams& io, MaxWait maxWait, LogBase& log);
   bool copyToOutputPM(_qxOutput& out, int64_t* numCopied, ProgressMonitor* monitor, LogBase& log);
 
   uint32_t getFinalCrc() const { return m_crc.endStream(); }
@@ -83,9 +84,9 @@ class FileDataSource : public DataSource, private TolvaneCritSec {
   bool m_accessDenied = false;
 
   using DataSource::readSource;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                  uint32_t timeoutMs, LogBase& log) override;
-  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io, MaxWait maxWait,
+                  LogBase& log) override;
+  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool endOfStream() override;
   bool seekSource(int64_t position, LogBase& log) override;
@@ -125,9 +126,9 @@ class MemoryDataSource : public SizedSource {
 
   using DataSource::readSource;
   void releaseData() override;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                  uint32_t timeoutMs, LogBase& log) override;
-  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io, MaxWait maxWait,
+                  LogBase& log) override;
+  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool scanForUint32(uint32_t value, LogBase& log) override;
 

@@ -105,7 +105,7 @@ void MemDataObjSource::initWindow(MemoryData* data, int64_t start, int64_t lengt
   m_position = 0;
 }
 
-bool MemDataObjSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams&, uint32_t,
+bool MemDataObjSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams&, MaxWait,
                                   LogBase& log) {
   numRead = 0;
   ended = endOfStream();
@@ -127,12 +127,12 @@ bool MemDataObjSource::readSource(void* out, uint32_t maxBytes, uint32_t& numRea
   return true;
 }
 
-bool MemDataObjSource::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t maxBytes,
-                                     uint32_t timeoutMs, LogBase& log) {
+bool MemDataObjSource::_readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
+                                     LogBase& log) {
   constexpr uint32_t kLargestRead = 1 << 20;  // the length of the window is no reason to reserve memory
   const uint32_t wanted = nextReadSize(std::min(maxBytes, kLargestRead));
   uint32_t numRead = 0;
-  return readSource(out.getAppendPtr(wanted), wanted, numRead, ended, io, timeoutMs, log) &&
+  return readSource(out.getAppendPtr(wanted), wanted, numRead, ended, io, maxWait, log) &&
          (numRead == 0 || out.addToSize(numRead));
 }
 

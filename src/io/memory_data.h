@@ -48,9 +48,9 @@ class MemDataObjSource : public SizedSource {
   void initWindow(MemoryData* data, int64_t start, int64_t length);
 
   using DataSource::readSource;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                  uint32_t timeoutMs, LogBase& log) override;
-  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io, MaxWait maxWait,
+                  LogBase& log) override;
+  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool scanForUint32(uint32_t value, LogBase& log) override;
 

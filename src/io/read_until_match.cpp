@@ -36,13 +36,6 @@ static bool keepTail(DataBuffer& bytes, uint32_t n, DataBufferView& waiting) {
   return ok;
 }
 
-bool ReadUntilMatchSrc::receive(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData,
-                                _qxIoParams& io, LogBase& log) {
-  const uint32_t waitMs = timeoutMs == kNoWaiting ? 0 : timeoutMs == 0 ? kSixHoursMs : timeoutMs;
-  endOfData = false;
-  return readMoreForMatch(out, maxBytes, waitMs, endOfData, io, log);
-}
-
 bool ReadUntilMatchSrc::canReceive(_qxIoParams& io, LogBase& log) {
   if (!isConnectedForMatch(log)) {
     if (log.m_verboseLogging) log.LogInfo("No longer connected.");
@@ -54,7 +47,7 @@ bool ReadUntilMatchSrc::canReceive(_qxIoParams& io, LogBase& log) {
 }
 
 bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_view match2, DataBuffer& out,
-                                         uint32_t readSize, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io,
+                                         uint32_t readSize, MaxWait maxWait, bool& endOfData, _qxIoParams& io,
                                          LogBase& log) {
   out.clear();
   endOfData = false;
@@ -71,7 +64,7 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
   while (canReceive(io, log)) {
     const size_t searched = out.getSize() - std::min<size_t>(out.getSize(), overlap);
     bool ended = false;
-    const bool received = receive(out, readSize, timeoutMs, ended, io, log);
+    const bool received = readMoreForMatch(out, readSize, maxWait, ended, io, log);
     if (io.hasAnyError()) {
       if (log.m_verboseLogging && !out.isEmpty()) {
         log.LogDataUint32("nReceived", out.getSize());
@@ -97,7 +90,7 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
 
 // Appends n bytes to `out`, and calls `deliver` after each piece.
 template <class Deliver>
-bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSize, uint32_t timeoutMs, _qxIoParams& io,
+bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSize, MaxWait maxWait, _qxIoParams& io,
                                     LogBase& log, Deliver deliver) {
   DataBufferView* waiting = getReadAheadBuffer();
   if (!waiting) return refuse("No buffer for reading N bytes.", log);
@@ -109,7 +102,7 @@ bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSi
   n -= moved;
   for (bool ended = false; n > 0 && !ended;) {
     const uint32_t before = out.getSize();
-    if (!receive(out, readSize, timeoutMs, ended, io, log)) return false;
+    if (!readMoreForMatch(out, readSize, maxWait, ended, io, log)) return false;
     const uint32_t received = out.getSize() - before;
     if (received == 0) return refuse("NumRead = 0", log);
     if (received > n && !keepTail(out, static_cast<uint32_t>(received - n), *waiting)) return false;
@@ -119,17 +112,17 @@ bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSi
   return n == 0;
 }
 
-bool ReadUntilMatchSrc::readNBytesDb(uint32_t n, DataBuffer& out, uint32_t readSize, uint32_t timeoutMs,
-                                     _qxIoParams& io, LogBase& log) {
-  return readCounted(n, out, readSize, timeoutMs, io, log, [] { return true; });
+bool ReadUntilMatchSrc::readNBytesDb(uint32_t n, DataBuffer& out, uint32_t readSize, MaxWait maxWait, _qxIoParams& io,
+                                     LogBase& log) {
+  return readCounted(n, out, readSize, maxWait, io, log, [] { return true; });
 }
 
-bool ReadUntilMatchSrc::readAvailableDb(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, _qxIoParams& io,
+bool ReadUntilMatchSrc::readAvailableDb(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, _qxIoParams& io,
                                         LogBase& log) {
   DataBufferView* waiting = getReadAheadBuffer();
   if (waiting && waiting->getViewSize() > 0) return moveWaiting(*waiting, UINT64_MAX, out);
   bool ended = false;
-  return receive(out, maxBytes, timeoutMs, ended, io, log);
+  return readMoreForMatch(out, maxBytes, maxWait, ended, io, log);
 }
 
 }  // namespace tolvane

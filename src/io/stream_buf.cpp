@@ -5,13 +5,13 @@
 namespace tolvane {
 
 static constexpr uint32_t kFull = 4 << 20;
-static constexpr uint32_t kWriterPatienceMs = 2000;
+static constexpr MaxWait kWriterPatience = MaxWait::ms(2000);
 static constexpr std::chrono::milliseconds kAbortCheckInterval{20};
 
 template <class Ready>
-_qxStreamBuf::Outcome _qxStreamBuf::waitUntil(Lock& lock, uint32_t timeoutMs, const AbortCheck& aborted, Ready ready) {
+_qxStreamBuf::Outcome _qxStreamBuf::waitUntil(Lock& lock, MaxWait maxWait, const AbortCheck& aborted, Ready ready) {
   using Clock = std::chrono::steady_clock;
-  const Clock::time_point limit = Clock::now() + std::chrono::milliseconds(timeoutMs);
+  const Clock::time_point limit = Clock::now() + std::chrono::milliseconds(maxWait.inMs());
   while (!m_changed.wait_until(lock, std::min(limit, Clock::now() + kAbortCheckInterval), ready)) {
     if (Clock::now() >= limit) return Outcome::TimedOut;
     lock.unlock();  // the check may run a script's function
@@ -30,7 +30,7 @@ _qxStreamBuf::Outcome _qxStreamBuf::write(const void* bytes, size_t n, const Abo
   // However slow the reader is, the writer waits for as long as it keeps reading.
   while (unread() > kFull) {
     const uint64_t readsBefore = m_numReads;
-    const Outcome outcome = waitUntil(lock, kWriterPatienceMs, aborted, [&] { return unread() <= kFull; });
+    const Outcome outcome = waitUntil(lock, kWriterPatience, aborted, [&] { return unread() <= kFull; });
     if (outcome != Outcome::TimedOut) return outcome;
     m_readerIsAbsent = m_numReads == readsBefore;
     if (m_readerIsAbsent) break;
@@ -56,13 +56,13 @@ void _qxStreamBuf::setFlowControl(bool on) {
   m_flowControl = on;
 }
 
-_qxStreamBuf::Outcome _qxStreamBuf::read(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs,
+_qxStreamBuf::Outcome _qxStreamBuf::read(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait,
                                          const AbortCheck& aborted) {
   Lock lock(m_lock);
   if (m_readerWaits) return Outcome::SecondReader;
   if (unread() == 0) {
     m_readerWaits = true;
-    const Outcome outcome = waitUntil(lock, timeoutMs, aborted, [&] { return unread() > 0 || m_closed; });
+    const Outcome outcome = waitUntil(lock, maxWait, aborted, [&] { return unread() > 0 || m_closed; });
     m_readerWaits = false;
     if (outcome != Outcome::Done) return outcome;
     if (unread() == 0) return Outcome::Ended;

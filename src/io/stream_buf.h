@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include "core/bytes/data_buffer.h"
+#include "core/call/max_wait.h"
 
 namespace tolvane {
 
@@ -21,14 +22,14 @@ class _qxStreamBuf {
   void setFlowControl(bool on);
 
   // Appends up to maxBytes as soon as there are any.
-  Outcome read(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, const AbortCheck& aborted);
+  Outcome read(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, const AbortCheck& aborted);
   bool hasUnreadData();
   bool isAtEnd();  // closed, and all was read
 
  private:
   using Lock = std::unique_lock<std::mutex>;
   template <class Ready>
-  Outcome waitUntil(Lock& lock, uint32_t timeoutMs, const AbortCheck& aborted, Ready ready);
+  Outcome waitUntil(Lock& lock, MaxWait maxWait, const AbortCheck& aborted, Ready ready);
   bool take(DataBuffer& out, uint32_t maxBytes);
   uint32_t unread() const { return m_data.getSize() - m_readIndex; }
 

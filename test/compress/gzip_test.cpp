@@ -35,7 +35,7 @@ TEST(Gzip, HeadersAreReadToTheirEndAndNoFurther) {
       source.initializeMemSource(file.data(), size);
       LogNull log;
       _qxIoParams io;
-      EXPECT_EQ(GzipHeaderParser().read(source, 0, io, kCutGzipHeader, log), size >= bytes.size());
+      EXPECT_EQ(GzipHeaderParser().read(source, MaxWait::hours(), io, kCutGzipHeader, log), size >= bytes.size());
       EXPECT_EQ(size_t(source.position()), std::min(size, bytes.size()));
     }
   }

@@ -19,13 +19,13 @@ void set(DataBuffer& buffer, const Bytes& bytes) {
 struct Dripping : MemoryDataSource {
   explicit Dripping(const DataBuffer& bytes) { initializeMemSource(bytes.getData(), bytes.getSize()); }
   using MemoryDataSource::readSource;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& end, _qxIoParams& io, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& end, _qxIoParams& io, MaxWait maxWait,
                   LogBase& log) override {
     static constexpr uint32_t sizes[] = {0, 1, 30001, 0, 64000};
     const uint32_t n = std::min(maxBytes, sizes[m_reads++ % 5]);
     numRead = 0;
     end = false;
-    return n == 0 || MemoryDataSource::readSource(out, n, numRead, end, io, timeoutMs, log);
+    return n == 0 || MemoryDataSource::readSource(out, n, numRead, end, io, maxWait, log);
   }
   uint32_t m_reads = 0;
 };

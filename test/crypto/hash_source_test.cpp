@@ -25,7 +25,7 @@ struct AbortAtOnce : ProgressEvent {
 // Gives one block and fails at the second.
 struct BrokenSource : DataSource {
   using DataSource::readSource;
-  bool readSource(void* out, uint32_t, uint32_t& numRead, bool&, _qxIoParams&, uint32_t, LogBase&) override {
+  bool readSource(void* out, uint32_t, uint32_t& numRead, bool&, _qxIoParams&, MaxWait, LogBase&) override {
     memset(out, 'x', numRead = 100);
     return reads++ == 0;
   }

@@ -172,7 +172,7 @@ TEST(HttpClient, RepeatsOnlyWhatDoesNoHarm) {
   ScriptedServer slow({{kOk, kOpen}, {kOk, kOpen}});  // a time-out is no lost connection
   Client client;
   EXPECT_EQ(client.answer(slow.url()), "200 ok");
-  client.http->m_control.m_readTimeoutMs = 100;
+  client.http->m_control.m_readTimeout = MaxWait::ms(100);
   EXPECT_EQ(client.answer(slow.url()), "fails");
   EXPECT_EQ(slow.heard().size(), 1u);
 }

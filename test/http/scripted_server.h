@@ -42,7 +42,8 @@ class ScriptedServer {
     for (const Answers& answers : m_connections) {
       Call call;
       call.sp.m_wakeUp = &m_end;
-      const auto client = m_listener->acceptNextConnectionHB(m_tls, *m_settings, true, 0, call.sp, call.log);
+      const auto client =
+          m_listener->acceptNextConnectionHB(m_tls, *m_settings, true, tolvane::MaxWait::hours(), call.sp, call.log);
       if (!client) return;
       {
         const std::lock_guard guard(m_lock);
@@ -54,17 +55,19 @@ class ScriptedServer {
           break;
         }
         tolvane::StringBuffer request;
-        if (!hearUntil("\r\n\r\n", *client, request, 0, call.sp, call.log)) break;
+        if (!hearUntil("\r\n\r\n", *client, request, tolvane::MaxWait::hours(), call.sp, call.log)) break;
         tolvane::DataBuffer body;
         if (const size_t length = tolvane::findNoCase(request.view(), "Content-Length: "); length != std::string::npos)
-          client->readNBytesDb(uint32_t(atoi(request.getString() + length + 16)), body, 4096, 0, call.sp, call.log);
+          client->readNBytesDb(uint32_t(atoi(request.getString() + length + 16)), body, 4096, tolvane::MaxWait::hours(),
+                               call.sp, call.log);
         {
           const std::lock_guard guard(m_lock);
           m_heard.back().push_back(std::string(request.view()) + std::string(body.view()));
         }
-        client->sendBytesChecked(answer.data(), uint32_t(answer.size()), 5000, call.sp, call.log);
+        client->sendBytesChecked(answer.data(), uint32_t(answer.size()), tolvane::MaxWait::ms(5000), call.sp, call.log);
       }
-      if (open.empty() || open.back().get() != client.get()) client->sockClose(true, true, 100, nullptr, call.log);
+      if (open.empty() || open.back().get() != client.get())
+        client->sockClose(true, true, tolvane::MaxWait::ms(100), nullptr, call.log);
     }
   }
 

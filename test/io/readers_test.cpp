@@ -19,7 +19,7 @@ struct Peer : ReadUntilMatchSrc {
 
   DataBufferView* getReadAheadBuffer() override { return &waiting; }
   bool isConnectedForMatch(LogBase&) override { return true; }
-  bool readMoreForMatch(DataBuffer& out, uint32_t, uint32_t, bool& end, _qxIoParams& io, LogBase&) override {
+  bool readMoreForMatch(DataBuffer& out, uint32_t, MaxWait, bool& end, _qxIoParams& io, LogBase&) override {
     const std::string piece = pieces.at(0);
     pieces.pop_front();
     end = pieces.empty();
@@ -29,7 +29,7 @@ struct Peer : ReadUntilMatchSrc {
   std::string until(std::string_view match1, std::string_view match2 = {}) {
     SocketParams io;
     DataBuffer out;
-    const bool found = readUntilMatchDb(match1, match2, out, 100, 0, ended, io, log);
+    const bool found = readUntilMatchDb(match1, match2, out, 100, MaxWait::hours(), ended, io, log);
     return (found ? "" : "failed:") + std::string(out.view());
   }
 };
@@ -45,7 +45,7 @@ TEST(ReadUntilMatch, LosesNothingAcrossPiecesAndTimeOuts) {
   EXPECT_TRUE(peer.until("!") == large + "y!");
   SocketParams io;
   DataBuffer counted;
-  EXPECT_TRUE(peer.readNBytesDb(4, counted, 100, 0, io, peer.log));
+  EXPECT_TRUE(peer.readNBytesDb(4, counted, 100, MaxWait::hours(), io, peer.log));
   EXPECT_EQ(counted.view(), "1234");
   EXPECT_EQ(peer.until("!"), "failed:5rest");
   EXPECT_TRUE(peer.ended);
@@ -89,9 +89,9 @@ TEST(MemoryData, FilesAndMemoryKeepOneContract) {
     EXPECT_TRUE(window.scanForUint32(0x06054B50, log));
     DataBuffer rest;
     OutputDataBuffer sink(rest);
-    EXPECT_TRUE(window.copyToOutput(sink, nullptr, io, 0, log));
+    EXPECT_TRUE(window.copyToOutput(sink, nullptr, io, MaxWait::hours(), log));
     EXPECT_EQ(rest.view(), "tai");
     window.initWindow(&data, 65540, INT64_MAX);
-    EXPECT_FALSE(window.copyToOutput(sink, nullptr, io, 0, log));
+    EXPECT_FALSE(window.copyToOutput(sink, nullptr, io, MaxWait::hours(), log));
   }
 }

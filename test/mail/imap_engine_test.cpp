@@ -20,7 +20,7 @@ class Session {
     Call call;
     EXPECT_TRUE(m_listener->bindAndListen(*settings, m_port, 5, call.sp, call.log));
     m_server = std::jthread([this, exchanges = std::vector(list), first] { play(exchanges, first); });
-    imap.m_readTimeoutMs = 3000;
+    imap.m_readTimeout = MaxWait::ms(3000);
     connected = imap.connectToImapServer(XString("127.0.0.1"), m_port, greeting, *settings, sp(), log());
   }
   ~Session() { imap.releaseConnection(); }
@@ -36,16 +36,17 @@ class Session {
  private:
   void play(const std::vector<Exchange>& exchanges, const char* first) {
     Call call;
-    const Ref<Socket2> peer = m_listener->acceptNextConnectionHB(false, *settings, true, 5000, call.sp, call.log);
+    const Ref<Socket2> peer =
+        m_listener->acceptNextConnectionHB(false, *settings, true, MaxWait::ms(5000), call.sp, call.log);
     if (!peer) return;
     const auto say = [&](std::string_view text) {
-      peer->sendBytesChecked(text.data(), uint32_t(text.size()), 3000, call.sp, call.log);
+      peer->sendBytesChecked(text.data(), uint32_t(text.size()), MaxWait::ms(3000), call.sp, call.log);
     };
     say(first);
     std::string tag;
     for (const auto& [expected, answer] : exchanges) {
       StringBuffer line;
-      if (!hearUntil("\r\n", *peer, line, 3000, call.sp, call.log)) {
+      if (!hearUntil("\r\n", *peer, line, MaxWait::ms(3000), call.sp, call.log)) {
         ADD_FAILURE() << "did not come: " << expected;
         return;
       }
@@ -60,9 +61,9 @@ class Session {
       say(text);
     }
     StringBuffer rest;
-    hearUntil("\r\n", *peer, rest, 200, call.sp, call.log);
+    hearUntil("\r\n", *peer, rest, MaxWait::ms(200), call.sp, call.log);
     EXPECT_STREQ(rest.getString(), "");
-    peer->sockClose(true, false, 100, nullptr, call.log);
+    peer->sockClose(true, false, MaxWait::ms(100), nullptr, call.log);
   }
 
   Call m_call;
@@ -203,15 +204,15 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
   XString xml;
   EXPECT_FALSE(s.imap.idleStart(refused, s.sp(), s.log()));
   ASSERT_TRUE(s.imap.idleStart(started, s.sp(), s.log())) << s.text();
-  EXPECT_TRUE(s.imap.idleCheck(0, xml, s.sp(), s.log()));  // what came with the answer is there
+  EXPECT_TRUE(s.imap.idleCheck(MaxWait::none(), xml, s.sp(), s.log()));  // what came with the answer is there
   EXPECT_STREQ(
       xml.getUtf8(),
       "<idle><exists>24</exists><recent>1</recent><flags seqnum=\"3\" uid=\"7\"><flag>\\Seen</flag><flag>&lt;/flag"
       "&gt;&lt;expunge&gt;1&lt;/expunge&gt;</flag></flags><raw>* 2 VANISH {3}\r\na\r\n\r\n</raw></idle>");
-  EXPECT_TRUE(s.imap.idleCheck(60, xml, s.sp(), s.log()));  // half a line stays
+  EXPECT_TRUE(s.imap.idleCheck(MaxWait::ms(60), xml, s.sp(), s.log()));  // half a line stays
   EXPECT_STREQ(xml.getUtf8(), "<idle></idle>");
   s.log().m_abortCurrent = true;
-  EXPECT_FALSE(s.imap.idleCheck(5000, xml, s.sp(), s.log()));  // nor does an abort take it away
+  EXPECT_FALSE(s.imap.idleCheck(MaxWait::ms(5000), xml, s.sp(), s.log()));  // nor does an abort take it away
   s.log().m_abortCurrent = false;
   s.sp().clearResults();
   EXPECT_FALSE(s.imap.simpleCommand("NOOP", noop, s.sp(), s.log()));
@@ -221,7 +222,7 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
   EXPECT_STREQ(text.getString(), "* 5 EXPUNGE\r\naaac OK done\r\n");
   EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop2, s.sp(), s.log()));
   EXPECT_TRUE(s.imap.idleStart(again, s.sp(), s.log()));
-  EXPECT_TRUE(s.imap.idleCheck(1000, xml, s.sp(), s.log()));
+  EXPECT_TRUE(s.imap.idleCheck(MaxWait::ms(1000), xml, s.sp(), s.log()));
   EXPECT_FALSE(s.imap.m_idling);
 }
 

@@ -34,23 +34,24 @@ struct Loopback {
     EXPECT_TRUE(listener.listenOnPort(settings, port, 5, call.sp, call.log)) << call.text();
     settings.m_clientIpAddress.clear();
     EXPECT_TRUE(client.connectSocket("localhost", port, settings, call.sp, call.log)) << call.text();
-    EXPECT_TRUE(listener.waitReadableSocket(5000, call.sp, call.log)) << call.text();
+    EXPECT_TRUE(listener.waitReadableSocket(tolvane::MaxWait::ms(5000), call.sp, call.log)) << call.text();
     EXPECT_TRUE(listener.acceptNextConnection(server, true, call.sp, call.log)) << call.text();
   }
 
   void say(std::string_view text) {
     Call call;
     uint32_t sent;
-    EXPECT_TRUE(server.sendBytes(text.data(), uint32_t(text.size()), 0, false, 1000, sent, call.sp, call.log));
+    EXPECT_TRUE(server.sendBytes(text.data(), uint32_t(text.size()), 0, false, tolvane::MaxWait::ms(1000), sent,
+                                 call.sp, call.log));
   }
 };
 
 // Everything up to a match, which comes with it. After a failure: what there was.
 inline bool hearUntil(std::string_view match, tolvane::ReadUntilMatchSrc& from, tolvane::StringBuffer& out,
-                      uint32_t timeoutMs, tolvane::SocketParams& sp, tolvane::LogBase& log) {
+                      tolvane::MaxWait maxWait, tolvane::SocketParams& sp, tolvane::LogBase& log) {
   tolvane::DataBuffer bytes;
   bool ended = false;
-  const bool found = from.readUntilMatchDb(match, {}, bytes, 2048, timeoutMs, ended, sp, log);
+  const bool found = from.readUntilMatchDb(match, {}, bytes, 2048, maxWait, ended, sp, log);
   return out.setString(bytes.view()) && found;
 }
 

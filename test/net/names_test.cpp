@@ -57,7 +57,7 @@ struct Names : testing::Test {
   static std::string find(const char* name) {
     Call call;
     StringBuffer address;
-    return dnsLookup(name, 5000, call.sp, call.log, address) ? address.getString() : "";
+    return dnsLookup(name, MaxWait::ms(5000), call.sp, call.log, address) ? address.getString() : "";
   }
 };
 
@@ -75,13 +75,13 @@ TEST_F(Names, AreCleanedAndTriedWithWww) {
 
 TEST_F(Names, NobodyWaitsForASlowResolver) {
   _clsTcp settings;
-  settings.m_connectTimeoutMs = 50;
+  settings.m_connectTimeout = MaxWait::ms(50);
   TolvaneSocket socket;
   Call call;
   EXPECT_LT(msOf([&] { EXPECT_FALSE(socket.connectSocket("slow.test", 80, settings, call.sp, call.log)); }), 300);
   EXPECT_EQ(call.sp.m_failReason, kFailDnsTimeout);
 
-  settings.m_connectTimeoutMs = 0;  // no limit
+  settings.m_connectTimeout = MaxWait::hours();  // no limit
   WakeUpHandle wakeUp;
   call.sp.m_wakeUp = &wakeUp;
   const auto closer = after(30, [&] { wakeUp.ring(); });

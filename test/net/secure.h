@@ -36,29 +36,35 @@ struct Secure {
   void connect(bool tls) {
     Call call, its;
     std::jthread thread([&] {
-      server = listener->acceptNextConnectionHB(tls, *settings, true, 5000, its.sp, its.log);
+      server = listener->acceptNextConnectionHB(tls, *settings, true, tolvane::MaxWait::ms(5000), its.sp, its.log);
       EXPECT_TRUE(server) << its.text();
     });
-    EXPECT_TRUE(client->socket2Connect("localhost", port, tls, *settings, 5000, call.sp, call.log)) << call.text();
+    EXPECT_TRUE(
+        client->socket2Connect("localhost", port, tls, *settings, tolvane::MaxWait::ms(5000), call.sp, call.log))
+        << call.text();
   }
 };
 
 inline void turnSecure(Secure& ends) {
   Call call, its;
   ends.server->initTlsServer(serverChain(), its.log);
-  std::jthread thread(
-      [&] { EXPECT_TRUE(ends.server->convertToTls("", *ends.settings, 5000, its.sp, its.log)) << its.text(); });
-  EXPECT_TRUE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log)) << call.text();
+  std::jthread thread([&] {
+    EXPECT_TRUE(ends.server->convertToTls("", *ends.settings, tolvane::MaxWait::ms(5000), its.sp, its.log))
+        << its.text();
+  });
+  EXPECT_TRUE(ends.client->convertToTls("localhost", *ends.settings, tolvane::MaxWait::ms(5000), call.sp, call.log))
+      << call.text();
 }
 
 inline void say(const tolvane::Ref<tolvane::Socket2>& from, std::string_view text) {
   Call call;
-  EXPECT_TRUE(from->sendBytesChecked(text.data(), uint32_t(text.size()), 1000, call.sp, call.log)) << call.text();
+  EXPECT_TRUE(from->sendBytesChecked(text.data(), uint32_t(text.size()), tolvane::MaxWait::ms(1000), call.sp, call.log))
+      << call.text();
 }
 
 inline std::string hear(const tolvane::Ref<tolvane::Socket2>& to) {
   Call call;
   tolvane::StringBuffer line;
-  EXPECT_TRUE(hearUntil("\n", *to, line, 5000, call.sp, call.log)) << call.text();
+  EXPECT_TRUE(hearUntil("\n", *to, line, tolvane::MaxWait::ms(5000), call.sp, call.log)) << call.text();
   return line.getString();
 }

@@ -16,11 +16,11 @@ TEST(SecureConnection, TalksAndEnds) {
   EXPECT_EQ(hear(ends.client), "one\n");
   EXPECT_EQ(hear(ends.client), "two\n");
   DataBuffer out;
-  EXPECT_FALSE(ends.client->receiveBytes(out, 10, 60, call.sp, call.log));
+  EXPECT_FALSE(ends.client->receiveBytes(out, 10, MaxWait::ms(60), call.sp, call.log));
   EXPECT_TRUE(call.sp.isTimeoutOnly());
 
-  std::jthread closer([&] { ends.server->sockCloseNoLog(true, true, 5000, nullptr); });
-  while (ends.client->receiveBytes(out, 10, 5000, call.sp, call.log)) continue;
+  std::jthread closer([&] { ends.server->sockCloseNoLog(true, true, MaxWait::ms(5000), nullptr); });
+  while (ends.client->receiveBytes(out, 10, MaxWait::ms(5000), call.sp, call.log)) continue;
   EXPECT_TRUE(call.sp.m_connectionClosed);
   EXPECT_FALSE(ends.client->isConnected(true, call.log));
 }
@@ -31,7 +31,7 @@ TEST(SecureConnection, AnIdlePeerSaysGoodbye) {
   Call call;
   EXPECT_TRUE(ends.client->isConnected(true, call.log));
   say(ends.server, "bye\n");
-  ends.server->sockCloseNoLog(true, true, 1, nullptr);
+  ends.server->sockCloseNoLog(true, true, MaxWait::ms(1), nullptr);
   EXPECT_TRUE(ends.client->isConnected(true, call.log));  // there is something to read
   EXPECT_TRUE(ends.client->pollDataAvailable(call.sp, call.log));
   EXPECT_EQ(hear(ends.client), "bye\n");
@@ -45,16 +45,17 @@ TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
   say(ends.server, "220 go ahead\n250 you are logged in\n");  // the second line is an attacker's
   EXPECT_EQ(hear(ends.client), "220 go ahead\n");
   turnSecure(ends);
-  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 5000, call.sp, call.log));
+  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, MaxWait::ms(5000), call.sp, call.log));
   say(ends.server, "250 secure\n");
   EXPECT_EQ(hear(ends.client), "250 secure\n");
   {
-    std::jthread thread([&] { EXPECT_TRUE(ends.server->ConvertFromTls(5000, its.sp, its.log)) << its.text(); });
-    EXPECT_TRUE(ends.client->ConvertFromTls(5000, call.sp, call.log)) << call.text();
+    std::jthread thread(
+        [&] { EXPECT_TRUE(ends.server->ConvertFromTls(MaxWait::ms(5000), its.sp, its.log)) << its.text(); });
+    EXPECT_TRUE(ends.client->ConvertFromTls(MaxWait::ms(5000), call.sp, call.log)) << call.text();
   }
   say(ends.server, "plain again\n");
   EXPECT_EQ(hear(ends.client), "plain again\n");
-  EXPECT_FALSE(ends.client->ConvertFromTls(5000, call.sp, call.log));
+  EXPECT_FALSE(ends.client->ConvertFromTls(MaxWait::ms(5000), call.sp, call.log));
   EXPECT_TRUE(call.logged("Not a TLS connection."));
 }
 
@@ -63,14 +64,15 @@ TEST(SecureConnection, NothingLeavesInTheClearAfterAFailure) {
   ASSERT_TRUE(ends.server);
   Call call;
   say(ends.server, "this is no handshake");
-  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 1000, call.sp, call.log));
-  EXPECT_FALSE(ends.client->sendBytesChecked("secret", 6, 1000, call.sp, call.log));
-  ends.client->sockClose(true, true, 100, nullptr, call.log);
+  EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, MaxWait::ms(1000), call.sp, call.log));
+  EXPECT_FALSE(ends.client->sendBytesChecked("secret", 6, MaxWait::ms(1000), call.sp, call.log));
+  ends.client->sockClose(true, true, MaxWait::ms(100), nullptr, call.log);
   DataBuffer received;
-  while (ends.server->receiveBytes(received, 4096, 1000, call.sp, call.log)) continue;
+  while (ends.server->receiveBytes(received, 4096, MaxWait::ms(1000), call.sp, call.log)) continue;
   EXPECT_FALSE(received.containsSubstring("secret"));
   // The same object serves the next connection.
-  EXPECT_TRUE(ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, 5000, call.sp, call.log))
+  EXPECT_TRUE(
+      ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, MaxWait::ms(5000), call.sp, call.log))
       << call.text();
 }
 
@@ -79,11 +81,14 @@ TEST(SecureConnection, APeerThatSendsNowAndThenStretchesNoHandshake) {
   ASSERT_TRUE(ends.server);
   std::jthread peer([&](std::stop_token stop) {
     say(ends.server, "\x16\x03\x03\x3F\xFF");  // the head of a long record
-    for (Call call; !stop.stop_requested() && ends.server->sendBytesChecked("x", 1, 1000, call.sp, call.log);)
+    for (Call call;
+         !stop.stop_requested() && ends.server->sendBytesChecked("x", 1, MaxWait::ms(1000), call.sp, call.log);)
       std::this_thread::sleep_for(std::chrono::milliseconds(20));
   });
   Call call;
-  EXPECT_LT(msOf([&] { EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, 200, call.sp, call.log)); }),
+  EXPECT_LT(msOf([&] {
+              EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, MaxWait::ms(200), call.sp, call.log));
+            }),
             5000);
 }
 
@@ -95,7 +100,7 @@ TEST(SecureConnection, OneReadsWhileAnotherSendsAndAThirdCloses) {
   const auto receive = [&](const Ref<Socket2>& to) {
     Call call;
     DataBuffer out;
-    while (to->receiveBytes(out, 65536, 5000, call.sp, call.log)) received += out.getSize(), out.clear();
+    while (to->receiveBytes(out, 65536, MaxWait::ms(5000), call.sp, call.log)) received += out.getSize(), out.clear();
     EXPECT_FALSE(call.sp.m_timedOut) << call.text();
   };
   {
@@ -104,7 +109,7 @@ TEST(SecureConnection, OneReadsWhileAnotherSendsAndAThirdCloses) {
     say(ends.server, data);
     sender.join();
     while (received < 2 * data.size()) std::this_thread::yield();
-    ends.client->sockCloseNoLog(true, true, 1000, nullptr);
+    ends.client->sockCloseNoLog(true, true, MaxWait::ms(1000), nullptr);
   }
   EXPECT_EQ(received, 2 * data.size());
 }

@@ -32,7 +32,7 @@ TEST(Sockets, BytesArriveAndACloseIsSeen) {
   ends.say("hello");
   char text[16];
   uint32_t received = 0;
-  ASSERT_TRUE(ends.client.receiveBytesExact(text, 4, 1000, received, call.sp, call.log)) << call.text();
+  ASSERT_TRUE(ends.client.receiveBytesExact(text, 4, MaxWait::ms(1000), received, call.sp, call.log)) << call.text();
   EXPECT_EQ(std::string(text, received), "hell");
   EXPECT_TRUE(ends.client.isConnected(call.log));
 
@@ -43,7 +43,7 @@ TEST(Sockets, BytesArriveAndACloseIsSeen) {
   EXPECT_EQ(port, ends.port);
 
   ends.server.sendFinOnly(call.log);
-  EXPECT_FALSE(ends.client.receiveBytesExact(text, 4, 1000, received, call.sp, call.log));
+  EXPECT_FALSE(ends.client.receiveBytesExact(text, 4, MaxWait::ms(1000), received, call.sp, call.log));
   EXPECT_EQ(received, 1u);  // "o", and then the end
   EXPECT_TRUE(call.sp.m_connectionClosed);
   EXPECT_TRUE(ends.client.isSocketInvalid());
@@ -56,14 +56,16 @@ TEST(Sockets, ManyBytesInBothDirectionsAtOnce) {
   const auto send = [&](TolvaneSocket& from) {
     Call call;
     uint32_t sent;
-    EXPECT_TRUE(from.sendBytes(data.data(), uint32_t(data.size()), 0, false, 5000, sent, call.sp, call.log));
+    EXPECT_TRUE(
+        from.sendBytes(data.data(), uint32_t(data.size()), 0, false, MaxWait::ms(5000), sent, call.sp, call.log));
     EXPECT_EQ(sent, data.size());
   };
   const auto receive = [&](TolvaneSocket& to) {
     Call call;
     std::string copy(data.size(), ' ');
     uint32_t received;
-    EXPECT_TRUE(to.receiveBytesExact(copy.data(), uint32_t(copy.size()), 5000, received, call.sp, call.log));
+    EXPECT_TRUE(
+        to.receiveBytesExact(copy.data(), uint32_t(copy.size()), MaxWait::ms(5000), received, call.sp, call.log));
     EXPECT_EQ(copy, data);
   };
   std::jthread threads[] = {std::jthread([&] { send(ends.client); }), std::jthread([&] { send(ends.server); }),
@@ -87,7 +89,7 @@ TEST(Sockets, ReasonsOfFailedConnects) {
   TolvaneSocket full, waiting[4];
   uint32_t port = 0;
   ASSERT_TRUE(full.listenOnPort(ends.settings, port, 0, call.sp, call.log));
-  ends.settings.m_connectTimeoutMs = 150;
+  ends.settings.m_connectTimeout = MaxWait::ms(150);
   bool connected = true;
   for (TolvaneSocket& next : waiting)
     connected = connected && next.connectSocket("127.0.0.1", port, ends.settings, call.sp, call.log);
@@ -98,7 +100,7 @@ TEST(Sockets, ReasonsOfFailedConnects) {
   events.abortAt = 2;
   ProgressMonitor monitor(&events, 50, 100, 0);
   Call aborted(&monitor);
-  ends.settings.m_connectTimeoutMs = 20000;
+  ends.settings.m_connectTimeout = MaxWait::ms(20000);
   EXPECT_LT(msOf([&] { socket.connectSocket("127.0.0.1", port, ends.settings, aborted.sp, aborted.log); }), 2000);
   EXPECT_EQ(aborted.sp.m_failReason, kFailAborted);
 }
@@ -107,31 +109,31 @@ TEST(Sockets, WaitsEndInTime) {
   Loopback ends;
   char byte;
   uint32_t count = 1;
-  const auto receive = [&](uint32_t timeoutMs, Call& call) {
+  const auto receive = [&](MaxWait maxWait, Call& call) {
     count = 1;
-    EXPECT_FALSE(ends.client.receiveBytes(&byte, count, timeoutMs, call.sp, call.log));
+    EXPECT_FALSE(ends.client.receiveBytes(&byte, count, maxWait, call.sp, call.log));
     EXPECT_EQ(count, 0u);
   };
   Call call;
-  EXPECT_LT(msOf([&] { receive(kNoWaiting, call); }), 50);
+  EXPECT_LT(msOf([&] { receive(MaxWait::none(), call); }), 50);
   EXPECT_TRUE(call.sp.isTimeoutOnly());
-  EXPECT_GE(msOf([&] { receive(120, call); }), 120);
+  EXPECT_GE(msOf([&] { receive(MaxWait::ms(120), call); }), 120);
   EXPECT_TRUE(call.sp.isTimeoutOnly());
 
   // The ways in which another thread can end a wait of hours.
   WakeUpHandle wakeUp;
   call.sp.m_wakeUp = &wakeUp;
   auto thread = after(50, [&] { wakeUp.ring(); });
-  receive(0, call);
+  receive(MaxWait::hours(), call);
   EXPECT_TRUE(call.sp.m_aborted);
-  receive(0, call);  // it stays rung
+  receive(MaxWait::hours(), call);  // it stays rung
   wakeUp.clear();
   thread = after(50, [&] { call.log.m_abortCurrent = true; });
-  receive(0, call);
+  receive(MaxWait::hours(), call);
   EXPECT_TRUE(call.sp.m_aborted);
   call.log.m_abortCurrent = false;
   thread = after(50, [&] { ends.client.closeSocketNow(); });
-  receive(0, call);
+  receive(MaxWait::hours(), call);
   EXPECT_TRUE(call.sp.m_connectionClosed);
 }
 
@@ -142,10 +144,10 @@ TEST(Sockets, ASecondReceiverIsRefused) {
   uint32_t count = 1;
   const auto thread = after(0, [&] {
     char first;
-    for (uint32_t one = 0; one == 0;) ends.client.receiveBytes(&first, one = 1, 5000, other.sp, other.log);
+    for (uint32_t one = 0; one == 0;) ends.client.receiveBytes(&first, one = 1, MaxWait::ms(5000), other.sp, other.log);
   });
   while (!call.logged("Another thread is already receiving"))
-    ends.client.receiveBytes(&byte, count = 1, kNoWaiting, call.sp, call.log);
+    ends.client.receiveBytes(&byte, count = 1, MaxWait::none(), call.sp, call.log);
   EXPECT_TRUE(ends.client.isConnected(call.log));
   ends.say("x");
 }
@@ -155,13 +157,16 @@ TEST(Sockets, ASendStopsWhenThePeerDoesNotRead) {
   Call call;
   const std::string data(30'000'000, 'x');
   uint32_t sent = 0;
-  EXPECT_FALSE(ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, true, 0, sent, call.sp, call.log));
+  EXPECT_FALSE(
+      ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, true, MaxWait::hours(), sent, call.sp, call.log));
   EXPECT_TRUE(call.sp.m_sendWouldBlock);
   EXPECT_GT(sent, 0u);
-  EXPECT_FALSE(ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, false, 100, sent, call.sp, call.log));
+  EXPECT_FALSE(
+      ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, false, MaxWait::ms(100), sent, call.sp, call.log));
   EXPECT_TRUE(call.sp.isTimeoutOnly());
   ends.server.closeSocketNow();  // with unread data: the connection is reset
-  EXPECT_FALSE(ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, false, 5000, sent, call.sp, call.log));
+  EXPECT_FALSE(
+      ends.client.sendBytes(data.data(), uint32_t(data.size()), 0, false, MaxWait::ms(5000), sent, call.sp, call.log));
   EXPECT_TRUE(call.sp.m_fatalError);
   EXPECT_TRUE(ends.client.isSocketInvalid());
 }
@@ -169,18 +174,20 @@ TEST(Sockets, ASendStopsWhenThePeerDoesNotRead) {
 TEST(Sockets, AnOrderlyCloseWaitsForThePeer) {
   Loopback ends;
   Call call;
-  EXPECT_GE(msOf([&] { EXPECT_FALSE(ends.client.terminateConnection(false, 100, nullptr, call.log)); }), 100);
+  EXPECT_GE(msOf([&] { EXPECT_FALSE(ends.client.terminateConnection(false, MaxWait::ms(100), nullptr, call.log)); }),
+            100);
   Loopback others;
   others.say("never read");
   const auto thread = after(50, [&] { others.server.closeSocketNow(); });
-  EXPECT_LT(msOf([&] { EXPECT_TRUE(others.client.terminateConnection(false, 0, nullptr, call.log)); }), 5000);
+  EXPECT_LT(msOf([&] { EXPECT_TRUE(others.client.terminateConnection(false, MaxWait::hours(), nullptr, call.log)); }),
+            5000);
 }
 
 TEST(Sockets, PortsInUse) {
   Loopback ends;
   Call call;
   TolvaneSocket second;
-  ends.settings.m_connectTimeoutMs = 250;
+  ends.settings.m_connectTimeout = MaxWait::ms(250);
   EXPECT_GE(msOf([&] { EXPECT_FALSE(second.listenOnPort(ends.settings, ends.port, 5, call.sp, call.log)); }), 250);
   EXPECT_TRUE(call.logged("WSAEADDRINUSE"));
   uint32_t port = 0;
@@ -198,18 +205,18 @@ TEST(Sockets, SetsKeepWhatIsReady) {
   Call call;
   TolvaneFdSet set;
   int ready = 0;
-  EXPECT_FALSE(set.fdSetSelect(10, true, call.sp, call.log, ready));
+  EXPECT_FALSE(set.fdSetSelect(MaxWait::ms(10), true, call.sp, call.log, ready));
   EXPECT_FALSE(set.addSocket(kNoSocket, 1));
   EXPECT_TRUE(idle.client.addToSocketSet(set, 7));
   EXPECT_TRUE(busy.client.addToSocketSet(set, 9));
   EXPECT_TRUE(busy.client.addToSocketSet(set, 10));  // already there
-  EXPECT_TRUE(set.fdSetSelect(1000, true, call.sp, call.log, ready));
+  EXPECT_TRUE(set.fdSetSelect(MaxWait::ms(1000), true, call.sp, call.log, ready));
   EXPECT_EQ(ready, 1);
   EXPECT_EQ(set.getIdAt(0), 9);
   EXPECT_EQ(set.getIdAt(1), -1);
   set.clear();
   EXPECT_TRUE(idle.client.addToSocketSet(set, 7));
-  EXPECT_TRUE(set.fdSetSelect(60, true, call.sp, call.log, ready));
+  EXPECT_TRUE(set.fdSetSelect(MaxWait::ms(60), true, call.sp, call.log, ready));
   EXPECT_EQ(ready, 0);
 }
 
@@ -241,11 +248,11 @@ TEST(Sockets, LimitsAndRates) {
 TEST(Sockets, NamesAndAddresses) {
   Call call;
   StringBuffer address;
-  EXPECT_TRUE(dnsLookup(" LocalHost ", 1000, call.sp, call.log, address));
+  EXPECT_TRUE(dnsLookup(" LocalHost ", MaxWait::ms(1000), call.sp, call.log, address));
   EXPECT_STREQ(address.getString(), "127.0.0.1");
-  EXPECT_TRUE(dnsLookup("192.0.2.7", 1000, call.sp, call.log, address));
+  EXPECT_TRUE(dnsLookup("192.0.2.7", MaxWait::ms(1000), call.sp, call.log, address));
   EXPECT_STREQ(address.getString(), "192.0.2.7");
-  EXPECT_FALSE(dnsLookup("", 1000, call.sp, call.log, address));
+  EXPECT_FALSE(dnsLookup("", MaxWait::ms(1000), call.sp, call.log, address));
   EXPECT_TRUE(call.logged("DNS lookup failed; domain name is empty"));
 
   _clsTls settings;

@@ -17,8 +17,8 @@ class PlayedRoad : public SshRoad {
   bool sendDisconnect(SocketParams&, LogBase&) override { return true; }
   void closeConnection(LogBase&) override { connected = false; }
   bool isConnected(LogBase&) override { return connected; }
-  void setIdleTimeoutMs(uint32_t) override {}
-  uint32_t getIdleTimeoutMs() const override { return 5000; }
+  void setIdleTimeout(MaxWait) override {}
+  MaxWait getIdleTimeout() const override { return MaxWait::ms(5000); }
   void setKeepAliveMs(uint32_t) override {}
   std::shared_ptr<TolvaneSocket> getUnderlyingSocket() const override { return carrier; }
 
@@ -32,15 +32,14 @@ class PlayedRoad : public SshRoad {
     return false;
   }
   bool closeChannel(SshReadParams& params, SocketParams&, LogBase& log) override {
-    return channels[params.m_channelNum].terminateConnection(true, 0, nullptr, log);
+    return channels[params.m_channelNum].terminateConnection(true, MaxWait::hours(), nullptr, log);
   }
   void releaseChannel(uint32_t channel) override { channels.erase(channel); }
   bool isChannelOpen(uint32_t channel) const override { return channels.contains(channel); }
   bool readChannelData(uint32_t channel, SshReadParams& params, SocketParams& sp, LogBase& log) override {
     uint32_t n = 32768;  // whatever the reader asks for: a packet comes whole
     uint8_t* const room = params.m_out->getAppendPtr(n);
-    const bool ok = channels[channel].receiveBytes(
-        room, n, params.m_idleTimeoutMs == 0 ? kNoWaiting : params.m_idleTimeoutMs, sp, log);
+    const bool ok = channels[channel].receiveBytes(room, n, params.m_idleTimeout, sp, log);
     params.m_out->addToSize(n);
     params.m_receivedClose = std::exchange(sp.m_connectionClosed, false);
     return ok || params.m_receivedClose;
@@ -48,13 +47,13 @@ class PlayedRoad : public SshRoad {
   bool sendChannelData(uint32_t channel, const void* data, uint32_t n, SshReadParams& params, SocketParams& sp,
                        LogBase& log) override {
     uint32_t sent;
-    return channels[channel].sendBytes(data, n, 0, false, params.m_idleTimeoutMs, sent, sp, log);
+    return channels[channel].sendBytes(data, n, 0, false, params.m_idleTimeout, sent, sp, log);
   }
   bool pollDataAvailable(uint32_t channel, SocketParams& sp, LogBase& log) override {
-    return channels[channel].waitReadableSocket(0, sp, log);
+    return channels[channel].waitReadableSocket(MaxWait::none(), sp, log);
   }
-  bool waitReadable(uint32_t channel, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) override {
-    return channels[channel].waitReadableSocket(maxWaitMs, sp, log);
+  bool waitReadable(uint32_t channel, MaxWait maxWait, SocketParams& sp, LogBase& log) override {
+    return channels[channel].waitReadableSocket(maxWait, sp, log);
   }
   bool addToSocketSet(uint32_t channel, TolvaneFdSet& set, int id) override {
     return channels[channel].addToSocketSet(set, id);
@@ -85,7 +84,7 @@ TEST(Tunnel, CarriesPlainAndSecureConnections) {
     EXPECT_EQ(hear(ends.client), "two\n");
 
     // The channel closes, and the SSH connection serves the next target.
-    ends.client->sockClose(true, true, 1000, nullptr, call.log);
+    ends.client->sockClose(true, true, MaxWait::ms(1000), nullptr, call.log);
     EXPECT_FALSE(ends.client->isConnected(true, call.log));
     EXPECT_TRUE(ends.client->isConnected(false, call.log));
     EXPECT_TRUE(road->channels.empty());
@@ -112,7 +111,7 @@ TEST(Tunnel, TurnsSecureAndBack) {
   Call call;
   ends.client->logConnectionType(call.log);
   EXPECT_TRUE(call.logged("TLS inside SSH Tunnel"));
-  EXPECT_TRUE(ends.client->ConvertFromTls(1000, call.sp, call.log));
+  EXPECT_TRUE(ends.client->ConvertFromTls(MaxWait::ms(1000), call.sp, call.log));
   EXPECT_FALSE(ends.client->isTls());
   EXPECT_TRUE(ends.client->hasSshTransport());
   EXPECT_EQ(ends.client->getSshChannelNum(), 1u);
@@ -124,16 +123,17 @@ TEST(Tunnel, TheEndOfAChannel) {
   ASSERT_TRUE(ends.server);
   Call call;
   say(ends.server, "last words");
-  ends.server->sockCloseNoLog(true, true, 1, nullptr);
+  ends.server->sockCloseNoLog(true, true, MaxWait::ms(1), nullptr);
   StringBuffer line;
-  EXPECT_FALSE(hearUntil("\n", *ends.client, line, 1000, call.sp, call.log));
+  EXPECT_FALSE(hearUntil("\n", *ends.client, line, MaxWait::ms(1000), call.sp, call.log));
   EXPECT_STREQ(line.getString(), "last words");
   EXPECT_FALSE(ends.client->isSshTunnel());
-  EXPECT_FALSE(ends.client->sendBytesChecked("x", 1, 1000, call.sp, call.log));
+  EXPECT_FALSE(ends.client->sendBytesChecked("x", 1, MaxWait::ms(1000), call.sp, call.log));
 
-  ends.listener->sockCloseNoLog(true, true, 1, nullptr);
+  ends.listener->sockCloseNoLog(true, true, MaxWait::ms(1), nullptr);
   ends.client->setSshTransport(Ref<SshRoad>(road.get()), kNoSshChannel);
-  EXPECT_FALSE(ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, 1000, call.sp, call.log));
+  EXPECT_FALSE(
+      ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, MaxWait::ms(1000), call.sp, call.log));
   EXPECT_EQ(call.sp.m_failReason, kFailRejected);
   EXPECT_TRUE(call.logged("Connection refused"));
 }

@@ -46,7 +46,7 @@ struct Client {
     log.beginMethod("Test");
     transport->setHostname("127.0.0.1");
     transport->setPort(port);
-    transport->setIdleTimeoutMs(20000);
+    transport->setIdleTimeout(MaxWait::ms(20000));
     settings.m_tcpNoDelay = true;
   }
   bool connect() { return transport->connectWithSettings(settings, sp, log); }
@@ -75,7 +75,7 @@ Result execute(SshTransport& transport, std::string_view command, std::string_vi
   LogNull log;
   SshReadParams params;
   SshRoad::OpenFailure failure;
-  params.m_idleTimeoutMs = 20000;
+  params.m_idleTimeout = MaxWait::ms(20000);
   Result result;
   if (!transport.sshTransportOpenChannel(std::make_unique<SshChannel>(), params, failure, sp, log)) return result;
   const uint32_t channel = params.m_channelNum;
@@ -253,11 +253,11 @@ TEST_F(SshServers, CarryOtherConnections) {
   EXPECT_TRUE(connection->sshTunnel("127.0.0.1", road.port(), settings, sp, log) &&
               connection->sshAuthenticatePw("joe", kPassword, sp, log) &&
               connection->connect2("127.0.0.1", target.port(), false, settings, sp, log) &&
-              hearUntil("\r\n", *connection, text, 20000, sp, log) &&
-              connection->sendBytesChecked("nonsense\r\n", 10, 20000, sp, log));
+              hearUntil("\r\n", *connection, text, MaxWait::ms(20000), sp, log) &&
+              connection->sendBytesChecked("nonsense\r\n", 10, MaxWait::ms(20000), sp, log));
   EXPECT_TRUE(text.beginsWith("SSH-2.0-OpenSSH"));
   EXPECT_TRUE(connection->isConnected(true, log));
-  while (connection->receiveBytes(rest, 4096, 20000, sp, log)) continue;
+  while (connection->receiveBytes(rest, 4096, MaxWait::ms(20000), sp, log)) continue;
   EXPECT_TRUE(rest.containsSubstring("Invalid SSH identification string."));
   EXPECT_FALSE(connection->isConnected(true, log));
   log.getText(text);
@@ -283,7 +283,7 @@ TEST_F(SshServers, WhatEndsAndWhatStands) {
   EXPECT_EQ(execute(*client.transport, "sleep 3; kill -KILL $$"), (Result{"", 128 + 9}));
 
   // A time-out loses nothing, and another thread's close ends a wait.
-  params.m_idleTimeoutMs = 10000;
+  params.m_idleTimeout = MaxWait::ms(10000);
   ASSERT_TRUE(client.transport->sshTransportOpenChannel(std::make_unique<SshChannel>(), params, failure, client.sp,
                                                         client.log));
   const uint32_t channel = params.m_channelNum;
@@ -291,10 +291,10 @@ TEST_F(SshServers, WhatEndsAndWhatStands) {
   params.m_out = &out;
   ASSERT_TRUE(client.transport->sendChannelRequest(channel, "exec", wire("sleep 1; echo late; sleep 100"), true, params,
                                                    client.sp, client.log));
-  params.m_idleTimeoutMs = 50;
+  params.m_idleTimeout = MaxWait::ms(50);
   EXPECT_FALSE(client.transport->readChannelData(channel, params, client.sp, client.log));
   EXPECT_TRUE(client.sp.isTimeoutOnly());
-  params.m_idleTimeoutMs = 10000;
+  params.m_idleTimeout = MaxWait::ms(10000);
   EXPECT_TRUE(client.transport->readChannelData(channel, params, client.sp, client.log));
   EXPECT_EQ(out.view(), "late\n");
   const std::jthread closer([&] {

@@ -15,23 +15,25 @@ struct TlsConnection {
     settings->put_SslAllowedCiphers(xstring(ciphers));
   }
 
-  bool connect(uint16_t port) { return channel.connectImplicitSsl("127.0.0.1", port, *settings, 10000, sp, log); }
+  bool connect(uint16_t port) {
+    return channel.connectImplicitSsl("127.0.0.1", port, *settings, tolvane::MaxWait::ms(10000), sp, log);
+  }
   // As if the server had this name.
   bool connect(uint16_t port, const char* host) {
     tolvane::TolvaneSocket plain;
     return plain.connectSocket("127.0.0.1", port, *settings, sp, log) &&
-           channel.convertToTls(host, host, *settings, plain, 10000, sp, log);
+           channel.convertToTls(host, host, *settings, plain, tolvane::MaxWait::ms(10000), sp, log);
   }
   bool send(const std::string& bytes) {
     uint32_t sent = 0;
-    return channel.scSendBytes(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()), 10000, sent, sp,
-                               log);
+    return channel.scSendBytes(reinterpret_cast<const uint8_t*>(bytes.data()), uint32_t(bytes.size()),
+                               tolvane::MaxWait::ms(10000), sent, sp, log);
   }
   // What comes until there are so many bytes, or no more.
   std::string receive(size_t size) {
     tolvane::DataBuffer bytes;
     bool renegotiated = false, isOver = false;
-    while (bytes.getSize() < size && channel.scReceiveBytes(bytes, timeoutMs, false, renegotiated, isOver, sp, log) &&
+    while (bytes.getSize() < size && channel.scReceiveBytes(bytes, maxWait, false, renegotiated, isOver, sp, log) &&
            !isOver) {
     }
     return std::string(bytes.view());
@@ -53,7 +55,7 @@ struct TlsConnection {
 
   tolvane::Ref<tolvane::_clsTls> settings = tolvane::Ref<tolvane::_clsTls>::adopt(new tolvane::_clsTls);
   tolvane::SocketParams sp;
-  uint32_t timeoutMs = 10000;  // of receive
+  tolvane::MaxWait maxWait = tolvane::MaxWait::ms(10000);  // of receive
   tolvane::_qxLogger log;
   tolvane::SChannelTolvane channel;
 

@@ -120,7 +120,7 @@ TEST(HostileServer, NoChangedDataComesThrough) {
       EXPECT_EQ("olleH\n", connection.receive(6));
       connection.send("Hello\n");
       connection.send("World\n");
-      connection.timeoutMs = 500;
+      connection.maxWait = MaxWait::ms(500);
       EXPECT_EQ("", connection.receive(6));
       EXPECT_EQ("", connection.receive(6));
     }

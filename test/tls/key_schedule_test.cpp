@@ -51,7 +51,7 @@ TEST(KeySchedule, EachVersionHasItsFormulas) {
   LogNull log;
   SocketParams sp;
   TlsEndpoint endpoint;
-  TlsIo io = {endpoint, 0, sp, log};
+  TlsIo io = {endpoint, MaxWait::hours(), sp, log};
   for (const Vector& v : kVectors) {
     SCOPED_TRACE(v.name);
     TlsProtocol tls;

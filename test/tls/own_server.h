@@ -77,10 +77,11 @@ class OwnServer {
     while (!m_stops) {
       tolvane::SocketParams sp;
       tolvane::_qxLogger log;
-      if (!m_socket.waitReadableSocket(20, sp, log)) continue;
+      if (!m_socket.waitReadableSocket(tolvane::MaxWait::ms(20), sp, log)) continue;
       tolvane::SChannelTolvane channel;
       if (*m_clientCa) channel.addAcceptableClientCaDn(m_clientCa);
-      const bool done = channel.scAcceptConnection(*m_settings, m_socket, m_listener, 5000, sp, log);
+      const bool done =
+          channel.scAcceptConnection(*m_settings, m_socket, m_listener, tolvane::MaxWait::ms(5000), sp, log);
       {
         tolvane::StringBuffer text;
         log.getText(text);
@@ -92,12 +93,13 @@ class OwnServer {
       for (tolvane::DataBuffer data; done && !isOver && !data.containsSubstring("bye");) {
         data.clear();
         uint32_t sent;
-        if (!channel.scReceiveBytes(data, 5000, false, renegotiated, isOver, sp, log) ||
-            (data.containsSubstring("again") && !channel.renegotiate(*m_settings, 5000, sp, log)) ||
-            !channel.scSendBytes(data.getData(), data.getSize(), 5000, sent, sp, log))
+        if (!channel.scReceiveBytes(data, tolvane::MaxWait::ms(5000), false, renegotiated, isOver, sp, log) ||
+            (data.containsSubstring("again") &&
+             !channel.renegotiate(*m_settings, tolvane::MaxWait::ms(5000), sp, log)) ||
+            !channel.scSendBytes(data.getData(), data.getSize(), tolvane::MaxWait::ms(5000), sent, sp, log))
           break;
       }
-      channel.shutdownChannel(true, done, 100, nullptr, log);
+      channel.shutdownChannel(true, done, tolvane::MaxWait::ms(100), nullptr, log);
     }
   }
 

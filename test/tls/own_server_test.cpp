@@ -76,7 +76,7 @@ TEST(OwnServer, ARecordBehindAnotherIsSeen) {
   EXPECT_TRUE(client.send(std::string(first + second, 'x')));
   TlsEndpoint& endpoint = client.channel.endpoint();
   for (int waiting = 0; waiting <= first + second;) {
-    ASSERT_TRUE(endpoint.waitReadable(10000, client.sp, client.log));
+    ASSERT_TRUE(endpoint.waitReadable(MaxWait::ms(10000), client.sp, client.log));
     ASSERT_EQ(0, ioctl(endpoint.getSocket()->getSocketHandle(), FIONREAD, &waiting));
   }
   for (const int size : {first, second}) {
@@ -92,7 +92,8 @@ TEST(OwnServer, EitherSideMayRenegotiate) {
     TlsConnection client(version);
     ASSERT_TRUE(client.connect(server.port())) << client.logText();
     for (const std::string text : {"again", "once more", "again"}) {
-      EXPECT_TRUE(client.channel.renegotiate(*client.settings, 5000, client.sp, client.log)) << client.logText();
+      EXPECT_TRUE(client.channel.renegotiate(*client.settings, MaxWait::ms(5000), client.sp, client.log))
+          << client.logText();
       EXPECT_TRUE(client.send(text));
       EXPECT_EQ(text, client.receive(text.size())) << client.logText();
     }
@@ -157,7 +158,7 @@ TEST_F(Trusting, ASessionFromBeforeTheChecksIsCheckedWhenItIsResumed) {
     TlsSessionInfo session, resumed;
     TlsConnection unchecked, checked;
     ASSERT_TRUE(unchecked.connect(server.port()) && unchecked.channel.getSessionInfo(session));
-    unchecked.channel.shutdownChannel(true, true, 1000, nullptr, unchecked.log);
+    unchecked.channel.shutdownChannel(true, true, MaxWait::ms(1000), nullptr, unchecked.log);
     checked.sp.m_tlsSession = &session;
     checked.settings->put_RequireSslCertVerify(true);
     EXPECT_EQ(isGood, checked.connect(server.port())) << checked.logText();
@@ -300,12 +301,12 @@ TEST(OwnServer, AnswersHostileClientsWithAlerts) {
     uint32_t sent;
     DataBuffer answer;
     ASSERT_TRUE(socket.connectSocket("127.0.0.1", server.port(), *settings.settings, sp, log));
-    socket.sendBytes(row.bytes.data(), uint32_t(row.bytes.size()), 0, false, 5000, sent, sp, log);
+    socket.sendBytes(row.bytes.data(), uint32_t(row.bytes.size()), 0, false, MaxWait::ms(5000), sent, sp, log);
     socket.sendFinOnly(log);
     for (uint32_t n = 1; n;) {
       uint8_t part[4096];
       n = sizeof part;
-      if (!socket.receiveBytes(part, n, 5000, sp, log)) break;
+      if (!socket.receiveBytes(part, n, MaxWait::ms(5000), sp, log)) break;
       answer.append(part, n);
     }
     uint32_t alert = kNoAnswer;

@@ -48,7 +48,7 @@ TEST(ServerIdentity, IsCheckedInNewSessionsAndInResumedOnes) {
   TlsConnection careless;
   ASSERT_TRUE(careless.connect(server.port()));
   ASSERT_TRUE(careless.channel.getSessionInfo(session) && session.canResume());
-  careless.channel.shutdownChannel(true, true, 1000, nullptr, log);
+  careless.channel.shutdownChannel(true, true, MaxWait::ms(1000), nullptr, log);
 
   for (const Case& c : kCases) {
     setTrustedRoots(c.isRootTrusted ? std::vector{Ref<TolvaneX509>(&root->x509())} : std::vector<Ref<TolvaneX509>>(),
@@ -63,7 +63,7 @@ TEST(ServerIdentity, IsCheckedInNewSessionsAndInResumedOnes) {
       EXPECT_EQ(c.reason == 0, connection.connect(server.port(), c.host)) << connection.logText();
       EXPECT_EQ(c.reason, connection.sp.m_failReason) << connection.logText();
       EXPECT_EQ(c.mustVerify && c.reason != 106, connection.channel.isServerCertVerified());
-      connection.channel.shutdownChannel(true, true, 1000, nullptr, log);
+      connection.channel.shutdownChannel(true, true, MaxWait::ms(1000), nullptr, log);
     }
   }
   setTrustedRoots({}, false);

@@ -88,7 +88,8 @@ TEST(Servers, BothSidesMayRenegotiate) {
     TlsConnection connection(version);
     ASSERT_TRUE(connection.connect(javaPort())) << connection.logText();
     for (int i = 0; i < 2; ++i) {
-      EXPECT_TRUE(connection.channel.renegotiate(*connection.settings, 10000, connection.sp, connection.log))
+      EXPECT_TRUE(
+          connection.channel.renegotiate(*connection.settings, MaxWait::ms(10000), connection.sp, connection.log))
           << connection.logText();
       EXPECT_TRUE(connection.send("renegotiate\n"));  // the server does while we wait for its answer
       EXPECT_EQ("renegotiate\n", connection.receive(12)) << connection.logText();
@@ -100,7 +101,7 @@ TEST(Servers, ARefusedRenegotiationLeavesTheConnectionAsItWas) {
   const ServerProcess server(opensslServer({"-rev"}));
   TlsConnection connection;
   ASSERT_TRUE(connection.connect(server.port())) << connection.logText();
-  EXPECT_FALSE(connection.channel.renegotiate(*connection.settings, 10000, connection.sp, connection.log));
+  EXPECT_FALSE(connection.channel.renegotiate(*connection.settings, MaxWait::ms(10000), connection.sp, connection.log));
   EXPECT_TRUE(connection.send("Hello\n"));
   EXPECT_EQ("olleH\n", connection.receive(6));
   EXPECT_TRUE(connection.channel.getRemoteServerCert());
@@ -119,14 +120,14 @@ TEST(Servers, ThreadsShareAConnection) {
     LogNull log;
     DataBuffer bytes;
     bool renegotiated = false, isOver = false;
-    while (channel.scReceiveBytes(bytes, 20000, true, renegotiated, isOver, sp, log) && !isOver)
+    while (channel.scReceiveBytes(bytes, MaxWait::ms(20000), true, renegotiated, isOver, sp, log) && !isOver)
       numReceived = bytes.getSize();
     received = bytes.view();
   });
   std::jthread renegotiator([&] {
     SocketParams sp;
     LogNull log;
-    for (int i = 0; i < 5; ++i) EXPECT_TRUE(channel.renegotiate(*connection.settings, 20000, sp, log));
+    for (int i = 0; i < 5; ++i) EXPECT_TRUE(channel.renegotiate(*connection.settings, MaxWait::ms(20000), sp, log));
   });
   for (int i = 0; i < 2000; ++i) {
     const std::string line = std::to_string(i) + "\n";
@@ -136,7 +137,7 @@ TEST(Servers, ThreadsShareAConnection) {
   renegotiator.join();
   while (numReceived < expected.size()) usleep(1000);
   const time_t before = time(nullptr);
-  EXPECT_TRUE(channel.shutdownChannel(true, true, 5000, nullptr, connection.log));
+  EXPECT_TRUE(channel.shutdownChannel(true, true, MaxWait::ms(5000), nullptr, connection.log));
   receiver.join();
   EXPECT_LT(time(nullptr) - before, 4);
   EXPECT_TRUE(expected == received);

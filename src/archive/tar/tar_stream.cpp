@@ -22,9 +22,9 @@ bool StreamingUntar::FinishStreamingUntar(bool decoded, Failures failures) {
 }
 
 bool StreamingUntar::unTarGz(DataSource& source, const char* prefix, Failures failures) {
-  constexpr uint32_t kWaitMs = 30000;
+  constexpr MaxWait kWait = MaxWait::ms(30000);
   GzipHeaderParser parser;
-  if (!parser.read(source, kWaitMs, m_io, kCutGzipHeader, m_log, prefix)) return m_extractor.close(false);
+  if (!parser.read(source, kWait, m_io, kCutGzipHeader, m_log, prefix)) return m_extractor.close(false);
   m_log.LogInfo("GZip header OK.");
   m_gzipHeader = std::move(parser.header);
   return FinishStreamingUntar(source.seekSource(0, m_log) && GzipReader(m_io, m_log).gunzipSource(source, *this),

@@ -61,7 +61,7 @@ class SimpleArchive {
   bool readExactly(void* out, uint32_t n) {
     uint32_t numRead = 0;
     bool end = false;
-    return m_source.readSourcePM(out, n, numRead, end, m_io, 0, m_log) && numRead == n;
+    return m_source.readSourcePM(out, n, numRead, end, m_io, MaxWait::hours(), m_log) && numRead == n;
   }
 
   bool readBytes(uint32_t n, DataBuffer& out) {

@@ -253,7 +253,7 @@ bool ZipStoredData::readTrailer(uint8_t* out, LogBase& log) {
   return readExactly(out, m_trailerSize, log);
 }
 
-bool ZipStoredData::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams&, uint32_t,
+bool ZipStoredData::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams&, MaxWait,
                                LogBase& log) {
   numRead = uint32_t(std::min<uint64_t>(maxBytes, m_remaining));
   ended = numRead == m_remaining;

@@ -74,7 +74,7 @@ class ZipStoredData : public DataSource {
   bool readTrailer(uint8_t* out, LogBase& log);  // passes over what is left before it
 
   using DataSource::readSource;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& ended, _qxIoParams& io, MaxWait maxWait,
                   LogBase& log) override;
   bool endOfStream() override { return m_remaining == 0; }
 

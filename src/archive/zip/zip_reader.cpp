@@ -111,7 +111,7 @@ bool ZipEntryReader::checkAuthenticationCode() {
 
 bool ZipEntryReader::copyTo(_qxOutput& out) {
   CheckedOutput checked(out, m_content.source ? UINT64_MAX : m_stored.statedSize());
-  if (m_content.source) return m_content.source->copyToOutput(checked, nullptr, m_io, 0, m_log);
+  if (m_content.source) return m_content.source->copyToOutput(checked, nullptr, m_io, MaxWait::hours(), m_log);
 
   const Header& header = m_stored.central();
   if (m_stored.remaining() && !decode(header.actualMethod(), checked)) return false;

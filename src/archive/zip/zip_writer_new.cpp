@@ -118,7 +118,7 @@ class ZipWriter::NewEntry {
   bool compress() {
     switch (m_method) {
       case kStored:
-        return m_source.copyToOutput(m_data, nullptr, m_io, 0, m_log) ||
+        return m_source.copyToOutput(m_data, nullptr, m_io, MaxWait::hours(), m_log) ||
                refuse("Failed to copy uncompressed file data to zip.", m_log);
       case kDeflated:
         return TolvaneDeflate::deflateFromSource(false, m_source, m_data, m_level, m_io, m_log) ||

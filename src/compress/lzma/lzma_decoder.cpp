@@ -126,7 +126,8 @@ class Input {
     while (size <= RangeDecoder::kMostForAnItem && !m_ended) {
       uint32_t count = 0;
       bool end = false;
-      m_ended = m_source.endOfStream() || !m_source.readSourcePM(m_bytes + size, kReadSize, count, end, m_io, 0, m_log);
+      m_ended = m_source.endOfStream() ||
+                !m_source.readSourcePM(m_bytes + size, kReadSize, count, end, m_io, MaxWait::hours(), m_log);
       if (!m_ended) size += count;
     }
     std::memset(m_bytes + size, 0, RangeDecoder::kMostForAnItem);

@@ -28,7 +28,7 @@ bool Matcher::fill(DataSource& in, uint32_t ahead, _qxIoParams& io, LogBase& log
     uint8_t* const room = m_window.getAppendPtr(kReadSize + 8);
     uint32_t count = 0;
     bool end = false;
-    if (!room || !in.readSourcePM(room, kReadSize, count, end, io, 0, log)) return false;
+    if (!room || !in.readSourcePM(room, kReadSize, count, end, io, MaxWait::hours(), log)) return false;
     std::memset(room + count, 0, 8);
     m_window.addToSize(count);
   }

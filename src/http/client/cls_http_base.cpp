@@ -38,7 +38,7 @@ bool _clsHttp::SetSecurePassword(ClsSecureString* password) {
 // ---- Limits, and what goes along with each request ----
 
 void _clsHttp::put_ReadTimeout(int32_t seconds) {
-  write(m_control.m_readTimeoutMs, int32_t(std::clamp<int64_t>(int64_t{seconds} * 1000, 0, INT32_MAX)));
+  write(m_control.m_readTimeout, MaxWait::ofScript(int64_t{seconds} * 1000));
 }
 
 void _clsHttp::setRequestHeader(const char* name, const char* value) {

@@ -65,7 +65,7 @@ class _clsHttp : public _clsTls {
   int32_t get_MaxResponseSize() { return int32_t(read(m_control.m_maxResponseSize)); }
   void put_MaxResponseSize(int32_t bytes) { write(m_control.m_maxResponseSize, uint32_t(bytes)); }
   /// Seconds without a byte from the server after which a call gives up.
-  int32_t get_ReadTimeout() { return read(m_control.m_readTimeoutMs) / 1000; }
+  int32_t get_ReadTimeout() { return read(m_control.m_readTimeout).forScript() / 1000; }
   void put_ReadTimeout(int32_t seconds);
 
   /// What the client calls itself: a Firefox browser, if you set nothing.

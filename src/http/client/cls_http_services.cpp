@@ -145,12 +145,11 @@ ClsCert* ClsHttp::GetServerSslCert(const XString& host, int32_t port, ProgressEv
   const std::string name = UrlObject::hostOf(host.view());
   const Ref<Socket2> connection = Socket2::createNew();
   Ref<Certificate> found;
-  if (connection->socket2Connect(name, uint32_t(port), true, *this, uint32_t(m_control.m_readTimeoutMs), frame.sp,
-                                 frame.log)) {
+  if (connection->socket2Connect(name, uint32_t(port), true, *this, m_control.m_readTimeout, frame.sp, frame.log)) {
     found = connection->getRemoteServerCert();
     if (!found) frame.log.LogError("No SSL certificate.");
   }
-  connection->sockCloseNoLog(true, true, 100, nullptr);
+  connection->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);
   return frame.done(found ? ClsCert::createSharing(found.get(), *getSystemCerts()) : nullptr);
 }
 

@@ -33,7 +33,7 @@ struct ClsUpload::Request {
 class ClsUpload::Sink : public _qxOutput {
  public:
   Sink(ClsUpload& upload, Socket2& connection)
-      : m_upload(upload), m_connection(connection), m_piece(upload.m_chunkSize), m_timeoutMs(upload.m_idleTimeoutMs) {
+      : m_upload(upload), m_connection(connection), m_piece(upload.m_chunkSize), m_maxWait(upload.m_idleTimeout) {
     m_progressByBytes = true;
   }
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
@@ -41,7 +41,7 @@ class ClsUpload::Sink : public _qxOutput {
     std::string_view rest(static_cast<const char*>(bytes), n);
     for (; !rest.empty(); rest.remove_prefix(std::min<size_t>(m_piece, rest.size()))) {
       const std::string_view piece = rest.substr(0, m_piece);
-      if (!m_connection.sendBytesChecked(piece.data(), uint32_t(piece.size()), m_timeoutMs, sp, log)) return false;
+      if (!m_connection.sendBytesChecked(piece.data(), uint32_t(piece.size()), m_maxWait, sp, log)) return false;
       m_upload.m_numSent += piece.size();
     }
     return true;
@@ -50,7 +50,8 @@ class ClsUpload::Sink : public _qxOutput {
  private:
   ClsUpload& m_upload;
   Socket2& m_connection;
-  const uint32_t m_piece, m_timeoutMs;
+  const uint32_t m_piece;
+  const MaxWait m_maxWait;
 };
 
 ClsUpload::ClsUpload() = default;
@@ -280,9 +281,9 @@ bool ClsUpload::uploadToServer(SocketParams& sp, LogBase& log) {
   const Ref<Socket2> connection = m_connection = Socket2::createNew();
   m_tcpNoDelay = true;  // the body follows the head at once
   connection->setTcpNoDelay(true, log);
-  if (!connection->socket2Connect(host, uint32_t(port), m_ssl, *this, m_idleTimeoutMs, sp, log)) return false;
+  if (!connection->socket2Connect(host, uint32_t(port), m_ssl, *this, m_idleTimeout, sp, log)) return false;
   const bool ok = sendAndReceive(*connection, request, sp, log);
-  connection->sockCloseNoLog(true, true, 100, nullptr);
+  connection->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);
   m_success = ok;
   return ok;
 }
@@ -290,12 +291,12 @@ bool ClsUpload::uploadToServer(SocketParams& sp, LogBase& log) {
 bool ClsUpload::sendAndReceive(Socket2& connection, Request& request, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "uploadOnConnection");
   HttpReader reader(connection);
-  reader.setTimeout(m_idleTimeoutMs);
+  reader.setMaxSilence(m_idleTimeout);
   Sink sink(*this, connection);
   if (!sink.writeSb(request.head, sp, log)) return refuse("Failed to write HTTP header to output", log);
   if (request.waitsForContinue) {
     log.LogInfo("Fetching the 100 Continue response...");
-    if (connection.waitReadable(kPatienceForContinueMs, sp, log)) {
+    if (connection.waitReadable(kPatienceForContinue, sp, log)) {
       if (!readAnswer(reader, true, sp, log)) return false;
     } else if (sp.m_aborted) {
       return refuse("Aborted by application", log);

@@ -80,8 +80,8 @@ class ClsUpload : public _clsTls {
   bool get_Expect100Continue() { return read(m_expect100Continue); }
   void put_Expect100Continue(bool expect) { write(m_expect100Continue, expect); }
   /// Milliseconds without progress after which the upload gives up.
-  int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
-  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  int32_t get_IdleTimeoutMs() { return read(m_idleTimeout).forScript(); }
+  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeout, MaxWait::ofScript(ms)); }
   /// The size of the pieces that are sent at once, in bytes.
   int32_t get_ChunkSize() { return int32_t(read(m_chunkSize)); }
   void put_ChunkSize(int32_t bytes);  // of the pieces that are sent at once: 300 to 3000000
@@ -122,7 +122,8 @@ class ClsUpload : public _clsTls {
   XBurnAfterUsing m_password, m_proxyPassword;
   int32_t m_port = 80, m_proxyPort = 80;
   bool m_ssl = false, m_expect100Continue = true;
-  uint32_t m_idleTimeoutMs = 30000, m_chunkSize = 65535;
+  MaxWait m_idleTimeout = MaxWait::ms(30000);
+  uint32_t m_chunkSize = 65535;
   std::vector<std::pair<std::string, std::string>> m_params, m_files, m_customHeaders;
 
   Ref<Socket2> m_connection;  // of the upload that runs

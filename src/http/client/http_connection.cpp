@@ -65,9 +65,9 @@ void HttpConnection::chooseRoad(RequestTarget& target, _clsTls& settings, LogBas
 bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& options, _clsTls& settings,
                                         SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "openHttpConnection");
-  m_timeoutMs = uint32_t(options.m_readTimeoutMs);
+  m_maxWait = options.m_readTimeout;
   m_pieceSize = uint32_t(std::clamp(options.m_sendBufferSize, 300, 3000000));
-  m_reader.setTimeout(m_timeoutMs);
+  m_reader.setMaxSilence(m_maxWait);
   m_reader.beginAnswer();
   m_sent = m_cutShort = m_answered = m_lost = false;
   m_reused = isFitForRequest(sp, log);
@@ -104,8 +104,8 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
 
   sp.m_tlsSession = target.tls ? m_tlsSession.get() : nullptr;
   const bool connected =
-      m_viaProxy ? m_socket.connect(proxy.host.view(), uint32_t(proxy.port), false, settings, m_timeoutMs, sp, log)
-                 : m_socket.connect(host, target.port, target.tls, settings, m_timeoutMs, sp, log);
+      m_viaProxy ? m_socket.connect(proxy.host.view(), uint32_t(proxy.port), false, settings, m_maxWait, sp, log)
+                 : m_socket.connect(host, target.port, target.tls, settings, m_maxWait, sp, log);
   sp.m_tlsSession = nullptr;
   settings.m_connectFailReason = sp.m_failReason;
   if (!connected) {
@@ -131,7 +131,7 @@ void HttpConnection::quickCloseHttpConnection(bool quick, ProgressMonitor* monit
   m_reader.reset();
   if (m_socket.hasNoConnection()) return;
   const LogContextExitor context(log, "quickCloseHttpConnection");
-  m_socket.close(true, !quick, 10, monitor, log, quick);
+  m_socket.close(true, !quick, MaxWait::ms(10), monitor, log, quick);
 }
 
 void HttpConnection::endRequest(bool keep, SocketParams& sp, LogBase& log) {
@@ -171,7 +171,7 @@ class HttpConnection::Sender : public _qxOutput {
  private:
   bool sendFirst(std::string_view bytes, SocketParams& sp, LogBase& log) {
     return m_http.m_socket.sendBytesThrottled(bytes.data(), uint32_t(bytes.size()), m_http.m_pieceSize,
-                                              m_http.m_timeoutMs, m_settings, sp, log);
+                                              m_http.m_maxWait, m_settings, sp, log);
   }
 
   // False when the server has refused the request already, or says more than we can keep before it has all.
@@ -186,12 +186,12 @@ class HttpConnection::Sender : public _qxOutput {
 
   bool sendPiece(std::string_view piece, SocketParams& sp, LogBase& log) {
     const Ref<Socket2> connection = m_http.m_socket.getConnection();
-    const uint32_t timeoutMs = m_http.m_timeoutMs == 0 ? kSixHoursMs : m_http.m_timeoutMs;
+    const MaxWait maxWait = m_http.m_maxWait;
     if (connection->isSshTunnel()) return sendFirst(piece, sp, log);
     // While the socket is full, the server may wait for us to take its answer.
     for (;;) {
       uint32_t sent = 0;
-      const bool ok = connection->sendBytes2(piece.data(), uint32_t(piece.size()), m_http.m_pieceSize, true, timeoutMs,
+      const bool ok = connection->sendBytes2(piece.data(), uint32_t(piece.size()), m_http.m_pieceSize, true, maxWait,
                                              sent, sp, log);
       m_http.m_socket.recordBytes(piece.data(), sent);
       piece.remove_prefix(sent);
@@ -199,7 +199,7 @@ class HttpConnection::Sender : public _qxOutput {
       if (!sp.m_sendWouldBlock) return false;
       SocketWait wait{connection->getSocketHandle(), true, true};
       sp.clearResults();
-      if (waitForSockets(&wait, 1, timeoutMs, sp, log) != WaitResult::Ready) return false;
+      if (waitForSockets(&wait, 1, maxWait, sp, log) != WaitResult::Ready) return false;
       if (wait.canRead && !mayGoOn(sp, log)) return false;
     }
   }
@@ -226,7 +226,7 @@ bool HttpConnection::sendRequest(std::string_view head, const HttpRequestData* b
 
 bool HttpConnection::waitForContinue(SocketParams& sp, LogBase& log) {
   return m_reader.hasUnread() ||
-         (!m_socket.hasNoConnection() && m_socket.getConnection()->waitReadable(kPatienceForContinueMs, sp, log));
+         (!m_socket.hasNoConnection() && m_socket.getConnection()->waitReadable(kPatienceForContinue, sp, log));
 }
 
 bool HttpConnection::readResponseHeader(HttpResponseHeader& header, StringBuffer& text, SocketParams& sp,

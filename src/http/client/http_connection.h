@@ -68,7 +68,8 @@ class HttpConnection {
 
   HttpReader m_reader{m_socket};
   uint64_t m_login = 0;
-  uint32_t m_timeoutMs = 60000, m_pieceSize = 65535;
+  MaxWait m_maxWait = MaxWait::ms(60000);
+  uint32_t m_pieceSize = 65535;
   bool m_inStep = false;  // no request is under way
   bool m_viaProxy = false;
   // Of the request that is under way, or was the last one.

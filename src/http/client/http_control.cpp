@@ -48,7 +48,7 @@ void HttpControl::logOptions(LogBase& log) const {
   log.LogData("AuthMethod", m_authMethod.getUtf8());
   log.LogDataInt64("MaxResponseSize", m_maxResponseSize);
   log.LogDataLong("MaxUrlLen", m_maxUrlLen);
-  log.LogDataLong("ReadTimeoutMs", m_readTimeoutMs);
+  log.LogDataUint32("ReadTimeoutMs", m_readTimeout.inMs());
   log.LogData("RequiredContentType", m_requiredContentType.getUtf8());
   log.LogDataLong("SaveCookies", m_saveCookies);
   log.LogDataLong("SendBufferSize", m_sendBufferSize);

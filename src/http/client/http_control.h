@@ -6,6 +6,7 @@
 #include <string>
 
 #include "core/bytes/secure_data.h"
+#include "core/call/max_wait.h"
 #include "core/lists/hash_map.h"
 #include "core/object/ref.h"
 #include "core/string/xstring.h"
@@ -78,7 +79,7 @@ class HttpControl {
   int32_t m_maxUrlLen = 2000;
   int64_t m_maxResponseSize = 0;  // 0: no limit
   XString m_requiredContentType;
-  int32_t m_readTimeoutMs = 60000;
+  MaxWait m_readTimeout = MaxWait::ms(60000);
   int32_t m_sendBufferSize = 65535;
   int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
   XString m_streamResponseBodyPath;

@@ -30,8 +30,6 @@ bool tooLarge(const HttpBodyTarget& target, uint64_t size, LogBase& log) {
 
 }  // namespace
 
-void HttpReader::setTimeout(uint32_t idleMs) { m_timeoutMs = idleMs == 0 ? ReadUntilMatchSrc::kSixHoursMs : idleMs; }
-
 // Appends what comes next to the buffer.
 bool HttpReader::receive(SocketParams& sp, LogBase& log) {
   if (!hasUnread()) {
@@ -43,7 +41,7 @@ bool HttpReader::receive(SocketParams& sp, LogBase& log) {
   const uint32_t before = m_buffer.getSize();
   bool ended = false;
   sp.clearResults();
-  m_source.readMoreForMatch(m_buffer, kPiece, m_timeoutMs, ended, sp, log);
+  m_source.readMoreForMatch(m_buffer, kPiece, m_maxWait, ended, sp, log);
   return m_buffer.getSize() > before;
 }
 
@@ -157,7 +155,7 @@ bool HttpReader::copy(uint64_t n, const HttpBodyTarget& target, SocketParams& sp
     const uint32_t before = memory.getSize();
     bool ended = false;
     sp.clearResults();
-    m_source.readMoreForMatch(memory, uint32_t(std::min<uint64_t>(n, kLargestPiece)), m_timeoutMs, ended, sp, log);
+    m_source.readMoreForMatch(memory, uint32_t(std::min<uint64_t>(n, kLargestPiece)), m_maxWait, ended, sp, log);
     const uint32_t received = memory.getSize() - before;
     if (received == 0) return false;
     if (received > n) {

@@ -10,6 +10,7 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 
 namespace tolvane {
 
@@ -25,7 +26,7 @@ struct HttpBodyTarget {
 };
 
 // With "Expect: 100-continue": how long a server may think before it gets the body unasked, as with all clients.
-constexpr uint32_t kPatienceForContinueMs = 1000;
+constexpr MaxWait kPatienceForContinue = MaxWait::ms(1000);
 
 class HttpReader {
  public:
@@ -34,7 +35,7 @@ class HttpReader {
   void reset() { m_buffer.clear(), m_at = 0; }  // for a new connection
   bool hasUnread() const { return m_at < m_buffer.getSize(); }
   void takeUnread(DataBuffer& out) { out.append(unread()), reset(); }  // for who reads the connection next
-  void setTimeout(uint32_t idleMs);                                    // 0: hours
+  void setMaxSilence(MaxWait time) { m_maxWait = time; }
 
   // While a request is still being sent: takes in what the server says already. False when that is nothing, or more
   // than fits into memory.
@@ -62,7 +63,7 @@ class HttpReader {
   DataBuffer m_buffer;
   uint32_t m_at = 0;  // the first byte that was not handed out yet
   size_t m_headerBytes = 0;
-  uint32_t m_timeoutMs = 60000;
+  MaxWait m_maxWait = MaxWait::ms(60000);
 };
 
 }  // namespace tolvane

@@ -239,7 +239,7 @@ class HttpRequestData::Writer {
     FileDataSource file;
     if (!flush()) return false;
     if (file.openDataSourceFileUtf8(path.c_str(), m_log) && (offset == 0 || file.seekSource(offset, m_log)) &&
-        file.copyNToOutput(*m_out, size, *m_io, 0, m_log))
+        file.copyNToOutput(*m_out, size, *m_io, MaxWait::hours(), m_log))
       return true;
     return refuse("Failed to copy file data to output.", "filename", path.c_str(), m_log);
   }

@@ -231,8 +231,8 @@ class ClsRest : public _clsTls {
   /// What the last request would have sent, in `DebugMode`.
   bool GetLastDebugRequest(ClsBinData* out);
   /// Milliseconds without a byte after which a call gives up, 30000 at first; 0: it waits for hours.
-  int32_t get_IdleTimeoutMs() { return int32_t(read(m_idleTimeoutMs)); }
-  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeoutMs, uint32_t(ms)); }
+  int32_t get_IdleTimeoutMs() { return read(m_idleTimeout).forScript(); }
+  void put_IdleTimeoutMs(int32_t ms) { write(m_idleTimeout, MaxWait::ofScript(ms)); }
   /// The header of the last request.
   void get_LastRequestHeader(XString& out);
   /// The first line of the last request, such as `GET /a HTTP/1.1`, with its CR LF.
@@ -310,7 +310,7 @@ class ClsRest : public _clsTls {
   bool checkEstablishConnection(SocketParams& sp, LogBase& log);
   bool dropUnreadAnswer(SocketParams& sp, LogBase& log);
   void dropConnection(LogBase& log);  // at once: it is out of step, or dead
-  void disconnect(uint32_t maxWaitMs, LogBase& log);
+  void disconnect(MaxWait maxWait, LogBase& log);
   void checkAwsHost(LogBase& log);
   bool send(std::string_view bytes, RestAnswer& early, SocketParams& sp, LogBase& log);
 
@@ -372,7 +372,7 @@ class ClsRest : public _clsTls {
   uint32_t m_port = 443;
   bool m_tls = true, m_autoReconnect = false, m_viaHttpProxy = false;
   TlsSessionInfo m_tlsSession;  // to resume
-  uint32_t m_idleTimeoutMs = 30000;
+  MaxWait m_idleTimeout = MaxWait::ms(30000);
 
   // Of the request.
   MimeHeader m_header;

@@ -135,7 +135,7 @@ class Packer {
 
 // Reads a stream to its end, or up to the announced length, and hands it on in pieces.
 template <class Take>
-static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, SocketParams& sp, LogBase& log, Take take) {
+static bool readStream(const RestBody::Piece& source, MaxWait maxWait, SocketParams& sp, LogBase& log, Take take) {
   const LogContextExitor context(log, "streamBody", log.m_verboseLogging);
   // Whatever was read of a file before, for another request or by the script, it goes out whole.
   if (!source.stream->beginSource()) return refuse("The stream has ended: it needs a new source.", log);
@@ -152,7 +152,7 @@ static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, Socket
     bool read;
     {
       const LocksLent lent;  // a script may write into the stream meanwhile, by other calls
-      read = source.stream->readSourceChunk(piece, timeoutMs, ended, sp, log);
+      read = source.stream->readSourceChunk(piece, maxWait, ended, sp, log);
     }
     if (!read) return refuse("Failed to read the stream.", log);
     if (piece.isEmpty() && !ended) return refuse("Received 0 size chunk before end-of-stream.", log);
@@ -165,10 +165,10 @@ static bool readStream(const RestBody::Piece& source, uint32_t timeoutMs, Socket
   return due == 0 || refuse("The stream has ended before its announced length.", log);
 }
 
-bool streamToDataBuffer(const RestBody::Piece& source, uint32_t timeoutMs, DataBuffer& out, SocketParams& sp,
+bool streamToDataBuffer(const RestBody::Piece& source, MaxWait maxWait, DataBuffer& out, SocketParams& sp,
                         LogBase& log) {
   log.LogInfo("Streaming to memory...");
-  return readStream(source, timeoutMs, sp, log, [&](const DataBuffer& piece) { return out.appendDb(piece); });
+  return readStream(source, maxWait, sp, log, [&](const DataBuffer& piece) { return out.appendDb(piece); });
 }
 
 // With "Expect: 100-continue", the body goes out when the server has agreed.
@@ -182,12 +182,12 @@ bool ClsRest::mayContinue(const Head& head, SocketParams& sp, LogBase& log) {
   }
   // Many servers don't know of it, and wait for the body.
   if (m_connection->getReadAheadBuffer()->getViewSize() == 0 &&
-      !m_connection->waitReadable(kPatienceForContinueMs, sp, log)) {
+      !m_connection->waitReadable(kPatienceForContinue, sp, log)) {
     if (sp.m_aborted) return refuse("Aborted by the application.", log);
     sp.clearResults();
     return true;
   }
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   int32_t status;
   do {
     status = readHeader(answer, sp, log);
@@ -216,11 +216,11 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   m_ends = false;
   if (!m_debugMode) m_step = Step::HeaderToCome;
   const bool waits = !head.skip.expect && head.fields.hasField("Expect");
-  RestAnswer early(m_connection, m_idleTimeoutMs);
+  RestAnswer early(m_connection, m_idleTimeout);
   Collector out([&](string_view bytes) { return send(bytes, early, sp, log); });
   const auto sendPiece = [&](const RestBody::Piece& piece) {
     if (piece.stream)
-      return readStream(piece, m_idleTimeoutMs, sp, log, [&](const DataBuffer& bytes) {
+      return readStream(piece, m_idleTimeout, sp, log, [&](const DataBuffer& bytes) {
         return body.chunked ? out.writeChunk(bytes.view()) && out.flush() : out.write(bytes.view());
       });
     return body.chunked ? out.writeChunk(piece.bytes.view()) : out.write(piece.bytes.view());

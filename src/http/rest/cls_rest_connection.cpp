@@ -40,7 +40,7 @@ bool ClsRest::openConnection(bool resume, SocketParams& sp, LogBase& log) {
   connection->setTcpNoDelay(true, log);
   if (resume && m_tls && m_tlsSession.canResume()) sp.m_tlsSession = &m_tlsSession;
   const std::string host(m_host.view());
-  const bool connected = connection->socket2Connect(host, m_port, m_tls, *this, m_idleTimeoutMs, sp, log);
+  const bool connected = connection->socket2Connect(host, m_port, m_tls, *this, m_idleTimeout, sp, log);
   sp.m_tlsSession = nullptr;
   m_connectFailReason = connected ? 0 : sp.m_failReason;
   if (!connected) return false;
@@ -55,19 +55,19 @@ bool ClsRest::Disconnect(int32_t maxWaitMs, ProgressEvent* events) {
   endWaits();
   CommandFrame frame(*this, "Disconnect", events);
   if (!frame.begun()) return false;
-  if (m_connection) disconnect(uint32_t(std::max(maxWaitMs, 0)), frame.log);
+  if (m_connection) disconnect(MaxWait::ms(maxWaitMs), frame.log);
   return frame.done(true);
 }
 
-void ClsRest::disconnect(uint32_t maxWaitMs, LogBase& log) {
+void ClsRest::disconnect(MaxWait maxWait, LogBase& log) {
   const LogContextExitor context(log, "disconnect");
   if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
-    connection->sockClose(true, true, maxWaitMs, nullptr, log);
+    connection->sockClose(true, true, maxWait, nullptr, log);
 }
 
 void ClsRest::dropConnection(LogBase& log) {
   const Ref<Socket2> connection = std::exchange(m_connection, {});
-  if (connection && m_step != Step::Upgraded) connection->sockClose(true, false, 0, nullptr, log, true);
+  if (connection && m_step != Step::Upgraded) connection->sockClose(true, false, {}, nullptr, log, true);
 }
 
 bool ClsRest::UseConnection(ClsSocket* socket, bool autoReconnect) {
@@ -110,7 +110,7 @@ bool ClsRest::dropUnreadAnswer(SocketParams& sp, LogBase& log) {
     }
     uint64_t m_taken = 0;
   } nowhere;
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   if (m_step == Step::HeaderToCome && !readFinalHeader(answer, sp, log)) return false;
   if (m_step == Step::Ready) return true;
   if (getResponseContentLength() > kWorthReading) return false;
@@ -148,7 +148,7 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
   const Ref<ClsSocket> socket = m_lentSocket;
   XString host(m_host.getUtf8());
   if (log.m_verboseLogging) log.LogDataX("reconnectingTo", host);
-  return socket->clsSocketConnect(host, m_port, m_tls, m_idleTimeoutMs, sp, log) && takeFromSocket(*socket);
+  return socket->clsSocketConnect(host, m_port, m_tls, m_idleTimeout, sp, log) && takeFromSocket(*socket);
 }
 
 // While a large body is on its way, the server may refuse it, or wait for us to take its answer.
@@ -157,8 +157,8 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("No REST connection.", log);
   constexpr size_t kPiece = 1 << 18;
-  constexpr uint32_t kStep = 65536, kShortestTimeout = 3000;
-  const uint32_t timeout = m_idleTimeoutMs == 0 ? kSixHoursMs : std::max(m_idleTimeoutMs, kShortestTimeout);
+  constexpr uint32_t kStep = 65536;
+  const MaxWait maxWait = m_idleTimeout.atLeast(MaxWait::ms(3000));
   const bool atOnce = !connection->isSshTunnel();
   for (bool isSent = bytes.empty(); !isSent;) {
     if (m_sentSome && connection->pollDataAvailable(sp, log)) {
@@ -169,7 +169,7 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
     }
     uint32_t sent = 0;
     const auto size = uint32_t(std::min(bytes.size(), kPiece));
-    const bool ok = connection->sendBytes2(bytes.data(), size, kStep, atOnce, timeout, sent, sp, log);
+    const bool ok = connection->sendBytes2(bytes.data(), size, kStep, atOnce, maxWait, sent, sp, log);
     bytes.remove_prefix(sent);
     m_sentSome = m_sentSome || sent > 0;
     isSent = ok && bytes.empty();
@@ -177,7 +177,7 @@ bool ClsRest::send(string_view bytes, RestAnswer& early, SocketParams& sp, LogBa
     if (!sp.m_sendWouldBlock) return false;
     SocketWait wait{connection->getSocketHandle(), true, true};
     sp.clearResults();
-    if (waitForSockets(&wait, 1, timeout, sp, log) != WaitResult::Ready) return false;
+    if (waitForSockets(&wait, 1, maxWait, sp, log) != WaitResult::Ready) return false;
   }
   return true;
 }

@@ -220,7 +220,7 @@ bool ClsRest::readRespBody(const char* method, DataBuffer& bytes, XString* text,
   CommandFrame frame(*this, method, events);
   if (!frame.begun()) return false;
   frame.progress.progressReset(int64_t(getResponseContentLength()), frame.log);
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   const bool ok =
       readBody(answer, &bytes, nullptr, frame.sp, frame.log) && (!text || bodyToString(bytes, *text, frame.log));
   if (ok) frame.progress.consumeRemaining(frame.log);
@@ -256,7 +256,7 @@ bool ClsRest::ReadRespBodyStream(ClsStream* out, bool setCharset, ProgressEvent*
   CommandFrame frame(*this, "ReadRespBodyStream", events);
   if (!frame.begun()) return false;
   frame.progress.progressReset(int64_t(getResponseContentLength()), frame.log);
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   const bool ok = readToStream(answer, *out, setCharset, frame.sp, frame.log);
   if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);

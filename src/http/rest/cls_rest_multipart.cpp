@@ -153,7 +153,7 @@ bool ClsRest::sendReqStreamBody(string_view verb, const XString& path, ClsStream
 
   body.addStream(*reader, -1, compression);
   DataBuffer bytes;
-  return streamToDataBuffer(body.pieces.front(), m_idleTimeoutMs, bytes, sp, log) &&
+  return streamToDataBuffer(body.pieces.front(), m_idleTimeout, bytes, sp, log) &&
          sendReqBody(verb, path, bytes, Form::Encoded, head, sp, log);
 }
 

@@ -86,7 +86,7 @@ int32_t ClsRest::readHeader(RestAnswer& answer, SocketParams& sp, LogBase& log) 
 
 int32_t ClsRest::readResponseHeader(SocketParams& sp, LogBase& log) {
   const CritSecExitor lock(this);
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   return readHeader(answer, sp, log);
 }
 
@@ -216,9 +216,9 @@ bool ClsRest::readBodyTo(RestAnswer& answer, const HttpBodyTarget& target, Socke
     m_step = Step::Ready;
   }
   if (m_ends && m_step == Step::Ready) {
-    constexpr uint32_t kMaxWaitMs = 100;
+    constexpr MaxWait kMaxWait = MaxWait::ms(100);
     if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
-      connection->sockClose(true, true, kMaxWaitMs, nullptr, log);
+      connection->sockClose(true, true, kMaxWait, nullptr, log);
   }
   return true;
 }
@@ -266,7 +266,8 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
   if (!sp.m_monitor)
     return refuse("Internal error: reading an HTTP event stream requires a progress callback for abort/cancellation.",
                   log);
-  constexpr uint32_t kWaitMs = 300, kHeartbeatMs = 250, kLargestEvent = 16 << 20;
+  constexpr MaxWait kWait = MaxWait::ms(300);
+  constexpr uint32_t kHeartbeatMs = 250, kLargestEvent = 16 << 20;
   uint32_t& heartbeat = sp.m_monitor->m_heartbeatMs;
   const uint32_t heartbeatBefore = heartbeat;
   if (heartbeat < 1 || heartbeat > kHeartbeatMs) heartbeat = kHeartbeatMs;
@@ -274,7 +275,7 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
   DataBuffer received;
   connection->takeReadAhead(received);
   bool ok = true;
-  int64_t lastMs = monotonicMs();
+  Deadline silence(m_idleTimeout);
   for (size_t searched = 0;;) {
     // An event ends with an empty line.
     const string_view text = received.view();
@@ -309,10 +310,10 @@ bool ClsRest::readEventStream(DataBuffer* memory, ClsStream* stream, SocketParam
     }
     bool ended = false;
     sp.clearResults();
-    const bool isNews = connection->readMoreForMatch(received, 65536, kWaitMs, ended, sp, log);
-    if (isNews) lastMs = monotonicMs();
+    const bool isNews = connection->readMoreForMatch(received, 65536, kWait, ended, sp, log);
+    if (isNews) silence = Deadline(m_idleTimeout);
     if (isNews || sp.isTimeoutOnly()) {
-      const bool isOver = !stream && m_idleTimeoutMs != 0 && monotonicMs() - lastMs >= m_idleTimeoutMs;
+      const bool isOver = !stream && silence.isOver();
       if (!isOver && !sp.abortCheck(log)) continue;
       break;
     }
@@ -390,7 +391,7 @@ bool ClsRest::readWholeAnswer(DataBuffer& body, bool& wentToStream, SocketParams
     return true;
   }
   log.LogInfo("Reading response header...");
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   if (!readFinalHeader(answer, sp, log)) return refuse("Failed to read response header.", log);
   log.LogInfo("Reading response body...");
   const bool tellsProgress = sp.m_monitor && !(m_isFullRequest && m_percentDoneOnSend);
@@ -422,7 +423,7 @@ bool ClsRest::readRespBodyString(XString& out, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "readRespBodyString");
   out.clear();
   DataBuffer body;
-  RestAnswer answer(m_connection, m_idleTimeoutMs);
+  RestAnswer answer(m_connection, m_idleTimeout);
   return readBody(answer, &body, nullptr, sp, log) && bodyToString(body, out, log);
 }
 

@@ -7,8 +7,8 @@ namespace tolvane {
 
 class RestAnswer : private ReadUntilMatchSrc {
  public:
-  RestAnswer(const Ref<Socket2>& connection, uint32_t timeoutMs) : m_connection(connection) {
-    reader.setTimeout(timeoutMs);
+  RestAnswer(const Ref<Socket2>& connection, MaxWait maxWait) : m_connection(connection) {
+    reader.setMaxSilence(maxWait);
   }
   RestAnswer(const RestAnswer&) = delete;
   RestAnswer& operator=(const RestAnswer&) = delete;
@@ -24,11 +24,11 @@ class RestAnswer : private ReadUntilMatchSrc {
 
  private:
   DataBufferView* getReadAheadBuffer() override { return m_connection->getReadAheadBuffer(); }
-  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& ended, _qxIoParams& io,
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& ended, _qxIoParams& io,
                         LogBase& log) override {
     const uint32_t before = out.getSize();
     m_connection->takeReadAhead(out);
-    return out.getSize() > before || m_connection->readMoreForMatch(out, maxBytes, timeoutMs, ended, io, log);
+    return out.getSize() > before || m_connection->readMoreForMatch(out, maxBytes, maxWait, ended, io, log);
   }
   bool isConnectedForMatch(LogBase& log) override { return m_connection->isConnectedForMatch(log); }
 

@@ -73,7 +73,7 @@ void appendQueryParams(const _qxParamSet& params, StringBuffer& path);
 // "gzip", "deflate" or nothing.
 std::string bodyCompression(std::string_view contentEncoding, LogBase& log);
 
-bool streamToDataBuffer(const RestBody::Piece& source, uint32_t timeoutMs, DataBuffer& out, SocketParams& sp,
+bool streamToDataBuffer(const RestBody::Piece& source, MaxWait maxWait, DataBuffer& out, SocketParams& sp,
                         LogBase& log);
 
 }  // namespace tolvane

@@ -44,7 +44,7 @@ bool ClsSocket::ensureSocket2() {
   LogNull noLog;
   if (m_applySoSndBuf) m_connection->setSendBufferSize(m_soSndBuf, noLog);
   if (m_applySoRcvBuf) m_connection->setRecvBufferSize(m_soRcvBuf, noLog);
-  m_connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
+  m_connection->setIdleTimeout(m_maxReadIdle);
   return true;
 }
 
@@ -59,7 +59,7 @@ bool ClsSocket::checkRecreate(bool keepSshTunnel, SocketParams& sp, LogBase& log
   if (m_connection && m_numCalls > 1) return refuse("Cannot recreate socket because it is in use.", log);
   if (m_connection && keepSshTunnel && m_connection->isSshTunnel()) {
     const Ref<Socket2> tunnel = m_connection;
-    tunnel->sockClose(true, true, uint32_t(m_maxReadIdleMs), sp.m_monitor, log);
+    tunnel->sockClose(true, true, m_maxReadIdle, sp.m_monitor, log);
   } else {
     forgetConnection();
   }
@@ -72,7 +72,8 @@ bool ClsSocket::Connect(const XString& host, int32_t port, bool tls, int32_t max
   SocketCall call(selected(), "Connect_Socket", events);
   XString name;
   name.copyFromX(host);
-  return call.done(call.socket.clsSocketConnect(name, uint32_t(port), tls, uint32_t(maxWaitMs), call.sp, call.log));
+  return call.done(
+      call.socket.clsSocketConnect(name, uint32_t(port), tls, MaxWait::ofScript(maxWaitMs), call.sp, call.log));
 }
 
 static bool takeHostOfUrl(XString& host, LogBase& log) {
@@ -92,7 +93,7 @@ ClsSocket::Target ClsSocket::getLastTarget() {
   return m_lastTarget;
 }
 
-bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, uint32_t maxWaitMs, SocketParams& sp,
+bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait maxWait, SocketParams& sp,
                                  LogBase& log) {
   const LendableLock lendable(*this);
   const CritSecExitor lock(this);
@@ -107,18 +108,18 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, uint32_
   log.LogDataX("hostname", host);
   log.LogDataUint32("port", port);
   log.LogDataBool("tls", tls);
-  log.LogDataUint32("maxWaitMs", maxWaitMs);
+  log.LogDataUint32("maxWaitMs", maxWait.inMs());
   if (!checkRecreate(true, sp, log)) return failed(kFailInternal);
 
-  m_connectTimeoutMs = maxWaitMs;
+  m_connectTimeout = maxWait;
   const bool sameHost = StringBuffer(host.view()).equalsIgnoreCase(m_lastHost.c_str());
   const auto session = tls && sameHost ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
   const Ref<Socket2> connection = m_connection;
   // Where reads may take hours, the talk with a proxy and the begin of TLS have the time for connecting.
-  const uint32_t stepMs = m_maxReadIdleMs != 0 ? uint32_t(m_maxReadIdleMs) : maxWaitMs;
-  const bool connected = connection->socket2Connect(host.view(), port, tls, *this, stepMs, sp, log);
-  connection->setIdleTimeoutMs(uint32_t(m_maxReadIdleMs));
+  const MaxWait step = m_maxReadIdle != MaxWait::hours() ? m_maxReadIdle : maxWait;
+  const bool connected = connection->socket2Connect(host.view(), port, tls, *this, step, sp, log);
+  connection->setIdleTimeout(m_maxReadIdle);
   sp.m_tlsSession = nullptr;
   if (!connected) {
     if (m_connection.get() == connection.get() && !connection->isSshTunnel()) forgetConnection();
@@ -143,14 +144,14 @@ bool ClsSocket::ConvertToSsl(ProgressEvent* events) {
   if (!call.connection->isConnected(true, call.log))
     return call.done(call.fail(kNoConnection, "No connection is established (2)"));
   ClsSocket& self = call.socket;
-  const uint32_t maxWaitMs = self.m_maxSendIdleMs != 0 ? uint32_t(self.m_maxSendIdleMs) : self.m_connectTimeoutMs;
-  return call.done(call.connection->convertToTls("", self, maxWaitMs, call.sp, call.log));
+  const MaxWait maxWait = self.m_maxSendIdle != MaxWait::hours() ? self.m_maxSendIdle : self.m_connectTimeout;
+  return call.done(call.connection->convertToTls("", self, maxWait, call.sp, call.log));
 }
 
 bool ClsSocket::ConvertFromSsl(ProgressEvent* events) {
   SocketCall call(selected(), "ConvertFromSsl", events, &ClsSocket::m_receiveFailReason);
   return call.done(call.takeReading() && call.takeWriting() && call.hasConnection() &&
-                   call.connection->ConvertFromTls(uint32_t(call.socket.m_maxReadIdleMs), call.sp, call.log));
+                   call.connection->ConvertFromTls(call.socket.m_maxReadIdle, call.sp, call.log));
 }
 
 bool ClsSocket::TlsRenegotiate(ProgressEvent* events) {
@@ -158,7 +159,7 @@ bool ClsSocket::TlsRenegotiate(ProgressEvent* events) {
   if (!call.hasConnection() || !call.takeReading() || !call.takeWriting()) return call.done(false);
   ClsSocket& self = call.socket;
   if (self.m_keepSessionLog) self.m_sessionLog.addChunk("Renegotiate", "-", 1);
-  return call.done(call.connection->socket2_tlsRenegotiate(self, uint32_t(self.m_maxSendIdleMs), call.sp, call.log));
+  return call.done(call.connection->socket2_tlsRenegotiate(self, self.m_maxSendIdle, call.sp, call.log));
 }
 
 // ---- closing ----
@@ -191,11 +192,11 @@ bool ClsSocket::Close(int32_t maxWaitMs, ProgressEvent* events) {
   if (!busy) return false;  // a call waits for clients
   endWaits();
   SocketCall call(Ref(this), "Close", events);
-  closeSocket(uint32_t(maxWaitMs), call.sp.m_monitor, call.log);
+  closeSocket(MaxWait::ofScript(maxWaitMs), call.sp.m_monitor, call.log);
   return call.done(true);
 }
 
-void ClsSocket::closeSocket(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
+void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log) {
   const LendableLock lendable(*this);
   const CritSecExitor lock(this);
   const Ref<Socket2> connection = m_connection;
@@ -208,15 +209,15 @@ void ClsSocket::closeSocket(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBas
   } else {
     forgetConnection();  // from now on nobody begins to use it
   }
-  connection->sockClose(true, true, maxWaitMs, monitor, log);
+  connection->sockClose(true, true, maxWait, monitor, log);
 }
 
 // ---- the same connection in another object ----
 
 void ClsSocket::copySettingsFrom(ClsSocket& other) {
   copyTlsSettingsFrom(other);
-  m_maxReadIdleMs = other.m_maxReadIdleMs;
-  m_maxSendIdleMs = other.m_maxSendIdleMs;
+  m_maxReadIdle = other.m_maxReadIdle;
+  m_maxSendIdle = other.m_maxSendIdle;
   m_heartbeatMs = other.m_heartbeatMs.load();
   m_sendPacketSize = other.m_sendPacketSize;
   m_receivePacketSize = other.m_receivePacketSize;

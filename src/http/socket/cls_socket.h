@@ -254,11 +254,11 @@ class ClsSocket : public _clsTls {
   void put_KeepAlive(bool on);
   /// Milliseconds without a byte after which a receive gives up; 0: it waits for hours. What came before is there for
   /// the next receive.
-  int32_t get_MaxReadIdleMs() { return chosen(&ClsSocket::m_maxReadIdleMs); }
+  int32_t get_MaxReadIdleMs() { return chosen(&ClsSocket::m_maxReadIdle).forScript(); }
   void put_MaxReadIdleMs(int32_t ms);
   /// Milliseconds without progress after which a send gives up; 0: it waits for hours.
-  int32_t get_MaxSendIdleMs() { return chosen(&ClsSocket::m_maxSendIdleMs); }
-  void put_MaxSendIdleMs(int32_t ms) { choose(&ClsSocket::m_maxSendIdleMs, ms); }
+  int32_t get_MaxSendIdleMs() { return chosen(&ClsSocket::m_maxSendIdle).forScript(); }
+  void put_MaxSendIdleMs(int32_t ms) { choose(&ClsSocket::m_maxSendIdle, MaxWait::ofScript(ms)); }
   /// How many bytes are read at once.
   int32_t get_ReceivePacketSize() { return chosen(&ClsSocket::m_receivePacketSize); }
   void put_ReceivePacketSize(int32_t n) { choose(&ClsSocket::m_receivePacketSize, n); }
@@ -314,10 +314,10 @@ class ClsSocket : public _clsTls {
   };
   Target getLastTarget();  // of clsSocketConnect
   // A host that is a URL is replaced by the URL's host.
-  bool clsSocketConnect(XString& host, uint32_t port, bool tls, uint32_t maxWaitMs, SocketParams& sp, LogBase& log);
+  bool clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool bindAndListen(uint32_t& port, int backlog, SocketParams& sp, LogBase& log);
   int32_t bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort, int backlog, SocketParams& sp, LogBase& log);
-  void closeSocket(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
+  void closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log);
 
  private:
   friend class SocketCall;
@@ -369,7 +369,8 @@ class ClsSocket : public _clsTls {
   const int32_t m_objectId;
   bool m_bigEndian = true, m_reuseAddr = true, m_keepAlive = true, m_ssl = false;
   bool m_keepSessionLog = false, m_lastMethodFailed = false;
-  int32_t m_receivedInt = 0, m_maxReadIdleMs = 0, m_maxSendIdleMs = 0;
+  int32_t m_receivedInt = 0;
+  MaxWait m_maxReadIdle = MaxWait::hours(), m_maxSendIdle = MaxWait::hours();
   int32_t m_sendPacketSize = 65535, m_receivePacketSize = 4096;
   int32_t m_listenPort = 0, m_backlog = 0;
   int32_t m_acceptFailReason = 0, m_receiveFailReason = 0, m_sendFailReason = 0;

@@ -74,9 +74,9 @@ ClsSocket* ClsSocket::AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* eve
     call.fail(kNotListening, "Need to first Listen on a port");
     return call.done<ClsSocket>(nullptr);
   }
-  call.connection->setIdleTimeoutMs(uint32_t(self->m_maxReadIdleMs));
-  const Ref<Socket2> connection =
-      call.connection->acceptNextConnectionHB(self->m_ssl, *self, true, uint32_t(maxWaitMs), call.sp, call.log);
+  call.connection->setIdleTimeout(self->m_maxReadIdle);
+  const Ref<Socket2> connection = call.connection->acceptNextConnectionHB(
+      self->m_ssl, *self, true, MaxWait::ofScript(maxWaitMs), call.sp, call.log);
   if (!connection) {
     if (!call.sp.hasAnyError() && call.sp.m_failReason != 0) call.setFailure(call.sp.m_failReason);
     return call.done<ClsSocket>(nullptr);

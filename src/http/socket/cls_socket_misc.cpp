@@ -16,7 +16,7 @@ bool ClsSocket::DnsLookup(const XString& host, int32_t maxWaitMs, XString& out, 
   SocketCall call(selected(), "DnsLookup", events);
   call.log.LogDataX("domain", host);
   call.log.LogDataLong("maxWaitMs", maxWaitMs);
-  return call.done(Socket2::dnsLookup(host.view(), uint32_t(maxWaitMs), call.sp, call.log, out));
+  return call.done(Socket2::dnsLookup(host.view(), MaxWait::ofScript(maxWaitMs), call.sp, call.log, out));
 }
 
 void ClsSocket::DnsCacheClear() {
@@ -119,8 +119,8 @@ void ClsSocket::put_KeepAlive(bool on) {
 }
 
 void ClsSocket::put_MaxReadIdleMs(int32_t ms) {
-  choose(&ClsSocket::m_maxReadIdleMs, ms);
-  if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setIdleTimeoutMs(uint32_t(ms));
+  choose(&ClsSocket::m_maxReadIdle, MaxWait::ofScript(ms));
+  if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setIdleTimeout(MaxWait::ofScript(ms));
 }
 
 bool ClsSocket::get_TcpNoDelay() { return selected()->_clsTls::get_TcpNoDelay(); }

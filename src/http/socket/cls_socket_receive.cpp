@@ -28,7 +28,7 @@ bool ReceiveCall::receiveOnce(DataBuffer& out) {
   // The more has come, the more is probably still to come.
   const uint32_t size = std::max(uint32_t(std::max(socket.m_receivePacketSize, 1)), std::min(before / 10, 65536u));
   do {
-    if (!connection->receiveBytes(out, size, uint32_t(socket.m_maxReadIdleMs), sp, log)) return false;
+    if (!connection->receiveBytes(out, size, socket.m_maxReadIdle, sp, log)) return false;
     if (out.getSize() == before && (sp.m_sshChannelEof || sp.m_sshChannelClosed)) {
       sp.m_connectionClosed = true;
       return false;
@@ -173,7 +173,7 @@ bool ReceiveCall::lookForData(bool& available) {
   available = connection->getReadAheadBuffer()->getViewSize() != 0;
   if (available || !connection->pollDataAvailable(sp, log)) return !sp.hasNonTimeoutError();
   DataBuffer bytes;  // the news may be that the peer has closed
-  const bool received = connection->receiveBytes(bytes, 4096, kNoWaiting, sp, log) || sp.isTimeoutOnly();
+  const bool received = connection->receiveBytes(bytes, 4096, MaxWait::none(), sp, log) || sp.isTimeoutOnly();
   giveBack(bytes);
   available = !bytes.isEmpty();
   return received;

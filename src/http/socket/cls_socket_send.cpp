@@ -13,7 +13,7 @@ bool SendCall::send(std::string_view bytes, const char* tag) {
   log.LogDataUint32("numBytes", uint32_t(bytes.size()));
   progress.progressReset(int64_t(bytes.size()), log);
   return connection->sendBytesReportPartial(bytes.data(), uint32_t(bytes.size()), uint32_t(socket.m_sendPacketSize),
-                                            uint32_t(socket.m_maxSendIdleMs), sp, log);
+                                            socket.m_maxSendIdle, sp, log);
 }
 
 bool ClsSocket::SendBytes(const DataBuffer& data, ProgressEvent* events) {
@@ -96,7 +96,7 @@ int32_t ClsSocket::CheckWriteable(int32_t maxWaitMs, ProgressEvent* events) {
   SocketCall call(selected(), "CheckWriteable", events);
   call.quiet();
   if (!call.connection) return -1;
-  return call.connection->getUnderlyingSocket()->waitWriteableSocket(uint32_t(maxWaitMs), call.sp, call.log);
+  return call.connection->getUnderlyingSocket()->waitWriteableSocket(MaxWait::ofScript(maxWaitMs), call.sp, call.log);
 }
 
 }  // namespace tolvane

@@ -89,7 +89,7 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
     call.done(false);
     return -1;
   }
-  const int64_t end = monotonicMs() + std::max(timeoutMs, 0);
+  const Deadline end(MaxWait::ms(timeoutMs));
   int numReady = 0;
   std::vector<int32_t> found;
   do {
@@ -102,8 +102,7 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
     if (numReady != 0) break;
     TolvaneFdSet set;
     for (const auto& [id, connection] : connections) connection->addToSocketSet(set, id);
-    const auto left = uint32_t(std::max<int64_t>(end - monotonicMs(), 0));
-    if (!set.fdSetSelect(left, forRead, call.sp, call.log, numReady) || forRead) continue;
+    if (!set.fdSetSelect(end.left(), forRead, call.sp, call.log, numReady) || forRead) continue;
     for (int i = 0; i < numReady; ++i) found.push_back(set.getIdAt(i));
   } while (forRead && numReady > 0);
   ready = std::move(found);

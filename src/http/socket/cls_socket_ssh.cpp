@@ -87,8 +87,9 @@ ClsSocket* ClsSocket::SshOpenChannel(const XString& host, int32_t port, bool tls
   auto channel = Ref<ClsSocket>::adopt(call.socket.newSharing(call.connection->cloneForNewSshChannel(call.log)));
   XString name;
   name.copyFromX(host);
-  const bool connected = channel && channel->m_connection &&
-                         channel->clsSocketConnect(name, uint32_t(port), tls, uint32_t(maxWaitMs), call.sp, call.log);
+  const bool connected =
+      channel && channel->m_connection &&
+      channel->clsSocketConnect(name, uint32_t(port), tls, MaxWait::ofScript(maxWaitMs), call.sp, call.log);
   return call.done(connected ? channel.release() : nullptr);
 }
 

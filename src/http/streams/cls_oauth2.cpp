@@ -91,8 +91,8 @@ static void chooseAddress(const XString& localHost, XString& out, LogBase& log) 
   const auto probe = Ref<ClsSocket>::adopt(ClsSocket::createNew());
   uint32_t port = 0;
   LogNull noLog;
-  constexpr uint32_t kMaxWaitMs = 5000;
-  if (Socket2::dnsLookup(host, kMaxWaitMs, sp, log, out)) {
+  constexpr MaxWait kMaxWait = MaxWait::ms(5000);
+  if (Socket2::dnsLookup(host, kMaxWait, sp, log, out)) {
     probe->put_ClientIpAddress(out);
     if (probe->bindAndListen(port, 1, sp, noLog)) return;
   }

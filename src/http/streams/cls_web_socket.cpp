@@ -107,7 +107,7 @@ bool ClsWebSocket::CloseConnection() {
   endWaits();
   WaitingFrame frame(*this, "CloseConnection", nullptr);
   if (const Ref<Socket2> connection = std::exchange(m_connection, {}))
-    connection->sockClose(true, true, 200, nullptr, frame.log);
+    connection->sockClose(true, true, MaxWait::ms(200), nullptr, frame.log);
   return frame.done(true);
 }
 
@@ -123,7 +123,7 @@ bool ClsWebSocket::sendFrame(bool isFinal, uint8_t opcode, string_view payload, 
   const LogContextExitor context(log, "sendFrame");
   sp.clearResults();
   if (m_sendTurn.myDepth() != 0) return refuse("Another frame is being sent by this thread.", log);
-  const TurnScope turn(m_sendTurn, m_idleTimeoutMs, sp, log, &m_numPiecesSent);  // frames stay whole
+  const TurnScope turn(m_sendTurn, m_idleTimeout, sp, log, &m_numPiecesSent);  // frames stay whole
   if (!turn) return refuse("Failed to send frame header.", log);
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("No connection exists.", log);
@@ -143,7 +143,7 @@ bool ClsWebSocket::sendPieces(Socket2& connection, WebSocketFrameWriter& frame, 
   for (uint64_t total = 0; !frame.isDone(); ++m_numPiecesSent) {
     if (!frame.next(piece)) return refuse("Out of memory for the frame.", log);
     uint32_t sent = 0;
-    const bool ok = connection.sendDataBuffer(piece, 0, false, m_idleTimeoutMs, sent, sp, log);
+    const bool ok = connection.sendDataBuffer(piece, 0, false, m_idleTimeout, sent, sp, log);
     total += sent;
     if (ok && sent == piece.getSize()) continue;
     log.LogError(total < frame.headerSize() ? "Failed to send frame header."
@@ -151,7 +151,7 @@ bool ClsWebSocket::sendPieces(Socket2& connection, WebSocketFrameWriter& frame, 
                                             : "Failed to send masked data..");
     sp.logSocketResults("frameHeader", log);
     // The peer would take the next frame for the rest of this one.
-    if (total != 0) connection.sockCloseNoLog(true, false, 0, nullptr);
+    if (total != 0) connection.sockCloseNoLog(true, false, {}, nullptr);
     return false;
   }
   return true;
@@ -225,7 +225,7 @@ bool ClsWebSocket::ReadFrame(ProgressEvent* events) {
   CommandFrame frame(*this, "ReadFrame", events);  // one reads at a time
   m_failReason = kNoFailure;
   m_pongConsumed = false;
-  const TurnScope turn(m_readTurn, 1000);  // PollDataAvailable has it for a moment only
+  const TurnScope turn(m_readTurn, MaxWait::ms(1000));  // PollDataAvailable has it for a moment only
   if (frame.begun() && turn) return frame.done(readFrame(frame.sp, frame.log));
   frame.sp.m_aborted = frame.sp.abortCheck(frame.log);
   return failRead(frame.sp);
@@ -239,7 +239,7 @@ bool ClsWebSocket::readFrame(SocketParams& sp, LogBase& log) {
       return refuse("No websocket connection.", log);
     }
     WebSocketFrame frame;
-    WebSocketRead outcome = readWebSocketFrame(*connection, m_idleTimeoutMs, frame, sp, log);
+    WebSocketRead outcome = readWebSocketFrame(*connection, m_idleTimeout, frame, sp, log);
     if (outcome == WebSocketRead::Interrupted) {
       log.LogError("Failed status...");
       sp.logSocketResults("receiveN", log);
@@ -251,7 +251,7 @@ bool ClsWebSocket::readFrame(SocketParams& sp, LogBase& log) {
     }
     if (outcome != WebSocketRead::Done) {
       if (outcome == WebSocketRead::NoMemory) log.LogError("Out of memory for receive buffer..");
-      connection->sockCloseNoLog(true, false, 100, nullptr);
+      connection->sockCloseNoLog(true, false, MaxWait::ms(100), nullptr);
       if (m_connection.get() == connection.get()) m_connection = {};
       m_failReason = outcome == WebSocketRead::Invalid ? kInvalidFrame : kOther;
       return false;
@@ -313,7 +313,7 @@ bool ClsWebSocket::takeClose(const DataBuffer& payload, Socket2& connection, Soc
   }
   if (!m_closeSent) return true;
   log.LogInfo("Closing connection because Close frame was both received and sent.");
-  connection.sockClose(true, true, m_idleTimeoutMs, sp.m_monitor, log);
+  connection.sockClose(true, true, m_idleTimeout, sp.m_monitor, log);
   tell(sp, "ws-connection-closed", "Closed the connection because the Close frame was both received and sent.");
   return true;
 }
@@ -349,10 +349,10 @@ bool ClsWebSocket::PollDataAvailable() {
   }
   // What can be read may be the peer's end, or a message of TLS. But a running ReadFrame sees to that itself.
   const bool isReading = m_readTurn.myDepth() != 0;
-  const TurnScope turn(m_readTurn, 0);
+  const TurnScope turn(m_readTurn, MaxWait::none());
   if (isReading || !turn) return true;
   DataBuffer bytes;
-  connection->receiveBytes(bytes, 2048, ReadUntilMatchSrc::kNoWaiting, frame.sp, frame.log);
+  connection->receiveBytes(bytes, 2048, MaxWait::none(), frame.sp, frame.log);
   connection->pushBackReadAhead(bytes.getData(), bytes.getSize());
   return !bytes.isEmpty();
 }

@@ -121,8 +121,8 @@ class ClsWebSocket : public ClsBase {
   bool get_PongAutoConsume() const { return m_pongAutoConsume; }
   void put_PongAutoConsume(bool on) { m_pongAutoConsume = on; }
   /// Milliseconds without a byte after which a call gives up, 30000 at first; 0: it waits for hours.
-  int32_t get_IdleTimeoutMs() const { return int32_t(m_idleTimeoutMs); }
-  void put_IdleTimeoutMs(int32_t ms) { m_idleTimeoutMs = uint32_t(ms); }
+  int32_t get_IdleTimeoutMs() const { return m_idleTimeout.load().forScript(); }
+  void put_IdleTimeoutMs(int32_t ms) { m_idleTimeout = MaxWait::ofScript(ms); }
 
  private:
   bool sendFrame(bool isFinal, uint8_t opcode, std::string_view payload, SocketParams& sp, LogBase& log);
@@ -155,7 +155,7 @@ class ClsWebSocket : public ClsBase {
   std::atomic<bool> m_closeReceived{false}, m_pongConsumed{false}, m_needSendPong{false};
 
   std::atomic<bool> m_closeAutoRespond{true}, m_pingAutoRespond{true}, m_pongAutoConsume{true};
-  std::atomic<uint32_t> m_idleTimeoutMs{30000};
+  std::atomic<MaxWait> m_idleTimeout{MaxWait::ms(30000)};
 };
 
 }  // namespace tolvane

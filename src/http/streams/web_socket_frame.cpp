@@ -27,7 +27,7 @@ bool reserve(DataBuffer& out, uint32_t total) {
 
 // Appends what comes until `out` holds `total` bytes. What comes behind them is read ahead.
 Received receiveTotal(ReadUntilMatchSrc& source, uint32_t total, uint32_t smallestRead, DataBuffer& out,
-                      uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                      MaxWait maxWait, SocketParams& sp, LogBase& log) {
   DataBufferView& early = *source.getReadAheadBuffer();
   {
     const CritSecExitor lock(&early);
@@ -41,7 +41,7 @@ Received receiveTotal(ReadUntilMatchSrc& source, uint32_t total, uint32_t smalle
     if (!reserve(out, total)) return Received::NoMemory;
     bool ended = false;
     sp.clearResults();
-    source.readMoreForMatch(out, std::clamp(missing, smallestRead, kLargestRead), timeoutMs, ended, sp, log);
+    source.readMoreForMatch(out, std::clamp(missing, smallestRead, kLargestRead), maxWait, ended, sp, log);
     if (out.getSize() == before) return Received::NotAll;
   }
   if (out.getSize() > total) {
@@ -89,9 +89,8 @@ void maskWebSocketBytes(const uint8_t* from, uint8_t* to, size_t n, const uint8_
 
 // ---- reading ----
 
-WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, uint32_t idleTimeoutMs, WebSocketFrame& frame,
-                                 SocketParams& sp, LogBase& log) {
-  const uint32_t timeoutMs = idleTimeoutMs == 0 ? ReadUntilMatchSrc::kSixHoursMs : idleTimeoutMs;
+WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, MaxWait maxWait, WebSocketFrame& frame, SocketParams& sp,
+                                 LogBase& log) {
   DataBuffer header;
   frame.payload.clear();
   const auto interrupted = [&](Received outcome) {
@@ -101,7 +100,7 @@ WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, uint32_t idleTimeout
                                                                    : WebSocketRead::NoMemory;
   };
   const auto receiveHeader = [&](uint32_t total) {
-    return receiveTotal(source, total, kHeaderRead, header, timeoutMs, sp, log);
+    return receiveTotal(source, total, kHeaderRead, header, maxWait, sp, log);
   };
 
   if (const Received outcome = receiveHeader(2); outcome != Received::All) return interrupted(outcome);
@@ -132,7 +131,7 @@ WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, uint32_t idleTimeout
   }
 
   if (sp.m_monitor) sp.m_monitor->progressReset(int64_t(length), log);
-  const Received outcome = receiveTotal(source, uint32_t(length), 1, frame.payload, timeoutMs, sp, log);
+  const Received outcome = receiveTotal(source, uint32_t(length), 1, frame.payload, maxWait, sp, log);
   if (outcome != Received::All) return interrupted(outcome);
   if (isMasked && length != 0) {
     uint8_t* const bytes = frame.payload.getData();

@@ -6,6 +6,7 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 
 namespace tolvane {
 
@@ -31,8 +32,8 @@ enum class WebSocketRead : uint8_t {
   NoMemory,     // the same
 };
 // Replaces the frame.
-WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, uint32_t idleTimeoutMs, WebSocketFrame& frame,
-                                 SocketParams& sp, LogBase& log);
+WebSocketRead readWebSocketFrame(ReadUntilMatchSrc& source, MaxWait maxWait, WebSocketFrame& frame, SocketParams& sp,
+                                 LogBase& log);
 
 // Writes a frame as clients do, masked with a new key, piece by piece.
 class WebSocketFrameWriter {

@@ -41,7 +41,7 @@ void ClsImap::put_PeekMode(bool on) {
 
 void ClsImap::put_ReadTimeout(int32_t seconds) {
   const CritSecExitor lock(this);
-  m_engine.setReadTimeoutMs(uint32_t(std::clamp(seconds, 0, INT32_MAX / 1000)) * 1000);
+  m_engine.setReadTimeout(MaxWait::ofScript(int64_t{seconds} * 1000));
 }
 
 void ClsImap::put_SearchCharset(const XString& name) {

@@ -100,7 +100,7 @@ class ClsImap : public _clsTls {
   int32_t get_Port() { return int32_t(read(m_port)); }
   void put_Port(int32_t port) { write(m_port, uint32_t(port)); }
   /// Seconds without a byte from the server after which a call gives up, 60 at first.
-  int32_t get_ReadTimeout() { return int32_t(read(m_engine.m_readTimeoutMs) / 1000); }
+  int32_t get_ReadTimeout() { return read(m_engine.m_readTimeout).forScript() / 1000; }
   void put_ReadTimeout(int32_t seconds);
   /// The charset of searches, `UTF-8` at first.
   void get_SearchCharset(XString& out) { getText(m_searchCharset, out); }

@@ -272,7 +272,7 @@ bool ClsImap::IdleCheck(int32_t timeoutMs, XString& out, ProgressEvent* events) 
   ImapFrame frame(*this, "IdleCheck", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done(false);
   if (!m_engine.m_idling) return frame.done(refuse(kNotIdling, frame.log));
-  return frame.done(m_engine.idleCheck(uint32_t(std::max(timeoutMs, 0)), out, frame.sp, frame.log));
+  return frame.done(m_engine.idleCheck(MaxWait::ms(timeoutMs), out, frame.sp, frame.log));
 }
 
 bool ClsImap::IdleDone(ProgressEvent* events) {

@@ -165,7 +165,7 @@ Ref<ClsMessageSet> ClsImap::searchToMessageSet(std::string_view criteria, bool u
 ClsMessageSet* ClsImap::Search(const XString& criteria, bool bUid, ProgressEvent* events) {
   ImapFrame frame(*this, "Search", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done<ClsMessageSet>(nullptr);
-  logTimeouts(m_engine.m_readTimeoutMs, frame.log);
+  logTimeouts(m_engine.m_readTimeout.inMs(), frame.log);
   return frame.done(searchToMessageSet(criteria.view(), bUid, frame.sp, frame.log).release());
 }
 
@@ -173,7 +173,7 @@ ClsMessageSet* ClsImap::Sort(const XString& sortCriteria, const XString& charset
                              bool bUid, ProgressEvent* events) {
   ImapFrame frame(*this, "Sort", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done<ClsMessageSet>(nullptr);
-  logTimeouts(m_engine.m_readTimeoutMs, frame.log);
+  logTimeouts(m_engine.m_readTimeout.inMs(), frame.log);
   std::string keys(sortCriteria.view());
   std::erase_if(keys, [](char c) { return c == '(' || c == ')'; });
   ImapResultSet answer;
@@ -234,7 +234,7 @@ ClsJsonObject* ClsImap::ThreadCmd(const XString& algorithm, const XString& chars
   ImapFrame frame(*this, "ThreadCmd", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done<ClsJsonObject>(nullptr);
   LogBase& log = frame.log;
-  logTimeouts(m_engine.m_readTimeoutMs, log);
+  logTimeouts(m_engine.m_readTimeout.inMs(), log);
   ImapResultSet answer;
   const bool answered =
       runSearch("THREAD", algorithm.view(), searchCriteria, charset.view(), bUid, answer, frame.sp, log);

@@ -31,8 +31,7 @@ static bool isImapDate(std::string_view date) {
 }
 
 // The date as the command wants it; empty when it can't be read.
-static std::string toInternalDate(std::string_view date, LogBase& log) {
-  std::string text(trimmedView(date));
+static std::string toInternalDate(std::string text, LogBase& log) {
   if (text.size() > 1 && text[1] == '-') text.insert(0, 1, ' ');
   if (text.empty() || isImapDate(text)) return text;
   std::replace(text.begin(), text.begin() + std::min<ptrdiff_t>(ptrdiff_t(text.size()), 12), '-', ' ');
@@ -67,7 +66,7 @@ bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::s
   std::string set;
   for (const auto& [on, name] : names) set += on ? name : "";
   if (!set.empty()) line.append(" (").append(set, 1).append(")");
-  if (const std::string internalDate = toInternalDate(date, log); !internalDate.empty()) {
+  if (const std::string internalDate = toInternalDate(std::string(trimmedView(date)), log); !internalDate.empty()) {
     log.LogData("dateInCommand", internalDate.c_str());
     line.append(" \"").append(internalDate).append("\"");
   }

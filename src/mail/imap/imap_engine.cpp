@@ -14,9 +14,9 @@ static constexpr uint64_t kMaxResponse = UINT32_MAX;  // to one command
 
 _qxImap::~_qxImap() = default;
 
-void _qxImap::setReadTimeoutMs(uint32_t ms) {
-  m_readTimeoutMs = ms;
-  if (m_socket) m_socket->setIdleTimeoutMs(ms);
+void _qxImap::setReadTimeout(MaxWait time) {
+  m_readTimeout = time;
+  if (m_socket) m_socket->setIdleTimeout(time);
 }
 
 // ---- the session log ----
@@ -62,7 +62,7 @@ bool _qxImap::sendCommand(std::string_view bytes, SocketParams& sp, LogBase& log
   if (noConnection(log)) return false;
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
-  if (socket->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log)) return true;
+  if (socket->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeout, sp, log)) return true;
   sp.logSocketResults("sendCommand", log);
   sessionLogError("Failed to send to IMAP server.");
   closeQuietly();
@@ -151,7 +151,7 @@ bool _qxImap::getAnswer(StringBuffer& out, SocketParams& sp, LogBase& log, ImapL
   }
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
-  ImapReader reader(*socket, m_readTimeoutMs, m_room, sp, log);
+  ImapReader reader(*socket, m_readTimeout, m_room, sp, log);
   if (reader.readAnswer(out, apart)) {
     m_sentSecret.hideIn(out);
     noteMailboxSize(out);
@@ -221,7 +221,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   if (!m_socket) m_socket = Socket2::createNew();
   const Ref<Socket2> socket = m_socket;
   const bool startTls = m_startTls && !m_ssl;
-  if (!socket->socket2Connect(hostName, port, m_ssl, settings, m_readTimeoutMs, sp, log)) {
+  if (!socket->socket2Connect(hostName, port, m_ssl, settings, m_readTimeout, sp, log)) {
     sp.logSocketResults("connect", log);
     if (!socket->isSshTunnel()) m_socket = {};
     sessionLogError("Connect Failed.");
@@ -263,7 +263,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   XString protocol;
   settings.get_SslProtocol(protocol);
   log.LogDataX("SslProtocol", protocol);
-  if (socket->convertToTls(hostName, settings, m_readTimeoutMs, sp, log)) return true;
+  if (socket->convertToTls(hostName, settings, m_readTimeout, sp, log)) return true;
   sp.logSocketResults("startTls", log);
   closeQuietly();
   return false;
@@ -278,14 +278,14 @@ void _qxImap::disconnect(SocketParams& sp, LogBase& log) {
   if (socket->isSshTunnel()) {
     if (log.m_verboseLogging) log.LogInfo("Closing the SSH channel, if it exists.");
     SshReadParams params;
-    params.setIdleTimeout(m_readTimeoutMs);
+    params.m_idleTimeout = m_readTimeout;
     socket->sshCloseChannel(params, sp, log);
     if (socket->isSshTunnel()) return;
     log.LogError("Lost SSH tunnel when closing the channel.");
   } else if (log.m_verboseLogging) {
     log.LogInfo("Closing the non-SSH tunneled IMAP connection.");
   }
-  socket->sockClose(true, true, 100, sp.m_monitor, log);
+  socket->sockClose(true, true, MaxWait::ms(100), sp.m_monitor, log);
   if (m_socket.get() == socket.get()) m_socket = {};
 }
 
@@ -299,14 +299,14 @@ void _qxImap::closeQuietly() {
   m_idling = false;
   LogNull noLog;
   const Ref<Socket2> socket = m_socket;
-  if (socket) socket->sockClose(true, false, 100, nullptr, noLog, true);
+  if (socket) socket->sockClose(true, false, MaxWait::ms(100), nullptr, noLog, true);
 }
 
 void _qxImap::releaseConnection() {
   const Ref<Socket2> socket = m_socket;
   m_socket = {};
   m_idling = false;
-  if (socket) socket->sockCloseNoLog(true, true, 100, nullptr);
+  if (socket) socket->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);
 }
 
 bool _qxImap::isConnected(LogBase& log) {

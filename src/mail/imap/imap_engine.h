@@ -54,8 +54,8 @@ class _qxImap {
   bool m_peekMode = false;  // fetching leaves messages unseen
   bool m_autoDownloadAttachments = true;
   uint32_t m_sendBufferSize = 32767;
-  uint32_t m_readTimeoutMs = 60000;  // for sending too
-  void setReadTimeoutMs(uint32_t ms);
+  MaxWait m_readTimeout = MaxWait::ms(60000);  // for sending too
+  void setReadTimeout(MaxWait time);
   void setPeekMode(bool on) { m_peekMode = on || m_readOnly; }
 
   // ---- records ----
@@ -109,7 +109,7 @@ class _qxImap {
   // ---- IDLE: imap_idle.cpp ----
   bool idleStart(ImapResultSet& answer, SocketParams& sp, LogBase& log);  // true: the server agrees
   // What the server has told since, as XML. Waits for the first news; 0: not at all.
-  bool idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase& log);
+  bool idleCheck(MaxWait maxWait, XString& xml, SocketParams& sp, LogBase& log);
   bool idleDone(ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
   // ---- mailboxes: imap_commands.cpp ----

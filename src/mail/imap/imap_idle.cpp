@@ -74,7 +74,7 @@ static bool parseIdleResponse(const StringBuffer& answer, StringBuffer& xml) {
   return true;
 }
 
-bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase& log) {
+bool _qxImap::idleCheck(MaxWait maxWait, XString& xml, SocketParams& sp, LogBase& log) {
   constexpr uint32_t kEnough = 16 << 20;  // the next call gets the rest
   const LogContextExitor context(log, "idleCheck");
   StringBuffer text("<idle>");
@@ -82,10 +82,10 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
   const Ref<Socket2> socket = m_socket;
   if (ok) {
     sp.clearResults();
-    ImapReader reader(*socket, m_readTimeoutMs, m_room, sp, log);
-    reader.setFirstTimeoutMs(waitMs == 0 ? ReadUntilMatchSrc::kNoWaiting : waitMs);
+    ImapReader reader(*socket, m_readTimeout, m_room, sp, log);
+    reader.setFirstWait(maxWait);
     StringBuffer answer;
-    const int64_t end = monotonicMs() + waitMs;
+    const Deadline end(maxWait);
     for (bool hasNews = false; text.getSize() < kEnough && reader.readAnswer(answer);) {
       noteMailboxSize(answer);
       if (!m_idleTag.empty() && answer.beginsWith((m_idleTag + " ").c_str())) {
@@ -99,8 +99,7 @@ bool _qxImap::idleCheck(uint32_t waitMs, XString& xml, SocketParams& sp, LogBase
         log.LogDataSbTrimmed("idleResponseParseError", answer);
       }
       // What tells nothing, such as "* OK Still here", doesn't end the wait.
-      const int64_t left = hasNews ? 1 : end - monotonicMs();
-      reader.setFirstTimeoutMs(left > 0 ? uint32_t(left) : ReadUntilMatchSrc::kNoWaiting);
+      reader.setFirstWait(hasNews ? MaxWait::ms(1) : end.left());
     }
     // Usually nothing more is there.
     if (reader.failure || sp.hasNonTimeoutError()) {

@@ -42,7 +42,7 @@ static bool appendExactly(std::string_view bytes, StringBuffer& out) {
 
 bool ImapReader::readAnswer(StringBuffer& out, ImapLiterals* apart) {
   out.clearKeepCapacity();
-  if (!appendLine(out, m_firstTimeoutMs)) return false;
+  if (!appendLine(out, m_firstWait)) return false;
   if (isStatus(out.view())) return true;
   for (uint32_t lineStart = 0;;) {
     const std::string_view size = announcedSize(out.view().substr(lineStart));
@@ -53,11 +53,11 @@ bool ImapReader::readAnswer(StringBuffer& out, ImapLiterals* apart) {
     if (apart && apart->size() == kMostApart) return fail("The IMAP server has sent too many literals.");
     const bool received = appendLiteral(n, out, apart);
     lineStart = out.getSize();
-    if (!received || !appendLine(out, m_timeoutMs)) return fail("The IMAP server has sent half an answer.");
+    if (!received || !appendLine(out, m_maxWait)) return fail("The IMAP server has sent half an answer.");
   }
 }
 
-bool ImapReader::appendLine(StringBuffer& out, uint32_t timeoutMs) {
+bool ImapReader::appendLine(StringBuffer& out, MaxWait maxWait) {
   DataBufferView* const waiting = m_source.getReadAheadBuffer();
   if (!waiting) return false;
   for (size_t searched = 0;;) {
@@ -74,18 +74,15 @@ bool ImapReader::appendLine(StringBuffer& out, uint32_t timeoutMs) {
       }
       searched = bytes.empty() ? 0 : bytes.size() - 1;
     }
-    if (!receive(timeoutMs)) return false;
+    if (!receive(maxWait)) return false;
     if (!waiting->appendDb(m_piece)) return fail("Out of memory.");
   }
 }
 
-bool ImapReader::receive(uint32_t timeoutMs) {
+bool ImapReader::receive(MaxWait maxWait) {
   m_piece.clear();
-  const uint32_t waitMs = timeoutMs == ReadUntilMatchSrc::kNoWaiting ? 0
-                          : timeoutMs == 0                           ? ReadUntilMatchSrc::kSixHoursMs
-                                                                     : timeoutMs;
   bool ended = false;
-  const bool received = m_source.readMoreForMatch(m_piece, kReadSize, waitMs, ended, m_io, m_log);
+  const bool received = m_source.readMoreForMatch(m_piece, kReadSize, maxWait, ended, m_io, m_log);
   if (received && m_piece.isEmpty()) m_io.setConnectionClosed();  // the end of an SSH channel
   return received && !m_piece.isEmpty();
 }
@@ -98,7 +95,7 @@ bool ImapReader::appendLiteral(uint32_t n, StringBuffer& out, ImapLiterals* apar
   while (n > 0) {
     const uint32_t part = std::min(n, std::max(bytes.getSize(), kMaxReserved));
     bytes.ensureBuffer(size_t(bytes.getSize()) + part + std::min(part, kLiteralReadSize) + 1);
-    if (!m_source.readNBytesDb(part, bytes, std::min(part, kLiteralReadSize), m_timeoutMs, m_io, m_log)) return false;
+    if (!m_source.readNBytesDb(part, bytes, std::min(part, kLiteralReadSize), m_maxWait, m_io, m_log)) return false;
     n -= part;
   }
   return apart || own.isEmpty() || appendExactly(own.view(), out) || fail("Out of memory.");

@@ -14,13 +14,13 @@ namespace tolvane {
 class ImapReader {
  public:
   // Time-outs as in ReadUntilMatchSrc. The room for what arrives is lent by the caller, who may lend it again.
-  ImapReader(ReadUntilMatchSrc& source, uint32_t timeoutMs, DataBuffer& room, _qxIoParams& io, LogBase& log)
-      : m_source(source), m_timeoutMs(timeoutMs), m_firstTimeoutMs(timeoutMs), m_piece(room), m_io(io), m_log(log) {}
+  ImapReader(ReadUntilMatchSrc& source, MaxWait maxWait, DataBuffer& room, _qxIoParams& io, LogBase& log)
+      : m_source(source), m_maxWait(maxWait), m_firstWait(maxWait), m_piece(room), m_io(io), m_log(log) {}
 
   // Replaces out. With `apart`, the bytes of literals go there and not into the text.
   bool readAnswer(StringBuffer& out, ImapLiterals* apart = nullptr);
   // Another time-out for the first line of an answer. Without an answer nothing is lost, and more can be read later.
-  void setFirstTimeoutMs(uint32_t ms) { m_firstTimeoutMs = ms; }
+  void setFirstWait(MaxWait time) { m_firstWait = time; }
 
   const char* failure = nullptr;  // what the server has done wrong
 
@@ -35,12 +35,12 @@ class ImapReader {
     if (!failure) failure = why;
     return false;
   }
-  bool receive(uint32_t timeoutMs);
-  bool appendLine(StringBuffer& out, uint32_t timeoutMs);
+  bool receive(MaxWait maxWait);
+  bool appendLine(StringBuffer& out, MaxWait maxWait);
   bool appendLiteral(uint32_t n, StringBuffer& out, ImapLiterals* apart);
 
   ReadUntilMatchSrc& m_source;
-  uint32_t m_timeoutMs, m_firstTimeoutMs;
+  MaxWait m_maxWait, m_firstWait;
   DataBuffer& m_piece;
   _qxIoParams& m_io;
   LogBase& m_log;

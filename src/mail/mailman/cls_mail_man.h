@@ -56,7 +56,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool get_AutoFix() { return read(m_autoFix); }
   void put_AutoFix(bool on) { write(m_autoFix, on); }
   /// Seconds without a byte from the server after which a call gives up, 30 at first.
-  int32_t get_ReadTimeout() { return int32_t(read(m_pop3.m_readTimeoutMs) / 1000); }
+  int32_t get_ReadTimeout() { return read(m_pop3.m_readTimeout).forScript() / 1000; }
   void put_ReadTimeout(int32_t seconds);
   void put_SoRcvBuf(int32_t bytes) override;
   void put_SoSndBuf(int32_t bytes) override;

@@ -107,7 +107,7 @@ class MailboxFile {
     bool atEnd = false;
     uint32_t numRead = 0;
     uint8_t* const space = m_buffer.getAppendPtr(wanted);
-    if (space && m_file.readSource(space, wanted, numRead, atEnd, io, 0, log)) {
+    if (space && m_file.readSource(space, wanted, numRead, atEnd, io, MaxWait::hours(), log)) {
       std::replace(space, space + numRead, uint8_t(0), uint8_t('\n'));
       m_buffer.addToSize(numRead);
     }

@@ -38,7 +38,7 @@ void ClsMailMan::putText(const XString& text, std::string& setting) {
 
 void ClsMailMan::put_ReadTimeout(int32_t seconds) {
   const CritSecExitor lock(this);
-  m_smtp.m_readTimeoutMs = m_pop3.m_readTimeoutMs = uint32_t(std::clamp(seconds, 0, INT32_MAX / 1000)) * 1000;
+  m_smtp.m_readTimeout = m_pop3.m_readTimeout = MaxWait::ofScript(int64_t{seconds} * 1000);
 }
 
 void ClsMailMan::put_SoRcvBuf(int32_t bytes) {

@@ -48,7 +48,7 @@ bool ClsMailMan::sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketPara
   if (!sent && send.connectionDropped) {
     log.LogInfo("Reconnecting to the SMTP server and retrying...");
     m_smtp.closeQuietly();
-    if (!sleepUnlessAborted(500, sp, log)) sp.m_aborted = true;
+    if (!sleepUnlessAborted(MaxWait::ms(500), sp, log)) sp.m_aborted = true;
     if (isAborted()) return false;
     const std::string reason = m_smtp.m_failReason;
     if (ensureSmtpSession(sp, log)) {

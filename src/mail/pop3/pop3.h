@@ -49,7 +49,7 @@ class Pop3 {
   bool m_useApop = false;
   bool m_useSpa = false;  // logs in with NTLM
   XString m_userName;
-  uint32_t m_readTimeoutMs = 30000;
+  MaxWait m_readTimeout = MaxWait::ms(30000);
   std::string m_receivedMailLog;  // a file that gets all that passes, but for the password
   void setPassword(const XString& password);
   void getPassword(XString& out) const;

@@ -72,7 +72,7 @@ bool Pop3::sendBytes(string_view bytes, string_view shown, SocketParams& sp, Log
     return loseStep("The server has ended the session, or answered before it was asked.", log);
   }
   const PercentPaused paused(sp.m_monitor);
-  if (connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log)) return true;
+  if (connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeout, sp, log)) return true;
   log.LogDataSbTrimEnd("command", StringBuffer(shown));
   return loseStep("Failed to send command", log);  // nobody knows how much has arrived
 }
@@ -122,7 +122,7 @@ bool Pop3::readReply(std::string& reply, SocketParams& sp, LogBase& log, Expect 
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("no connection.", log);
   const PercentPaused paused(sp.m_monitor);
-  if (!receiveReplyLine(*connection, reply, m_readTimeoutMs, sp, log)) {
+  if (!receiveReplyLine(*connection, reply, m_readTimeout, sp, log)) {
     sp.logSocketResults("pop3_getResponse1", log);
     return loseStep("Failed to receive 1st line of response from POP3 server", log);
   }
@@ -154,13 +154,12 @@ bool Pop3::ask(string_view line, std::string& reply, SocketParams& sp, LogBase& 
 // A server may leave the line ends of a message as they are. Then only the end of all that comes tells whether a dot is
 // the last line, or one of the message.
 bool Pop3::endsWithBareDot(string_view text, int64_t expectedSize, SocketParams& sp, LogBase& log) {
-  constexpr uint32_t kMaxPauseMs = 200;
+  constexpr MaxWait kMaxPause = MaxWait::ms(200);
   constexpr string_view kEnd = ".\r\n";
   if (!text.ends_with("\n.\r\n")) return false;
   const Ref<Socket2> connection = m_connection;
   const bool isAll = expectedSize > 0 && int64_t(text.size() - kEnd.size()) >= expectedSize;
-  const bool goesOn =
-      !connection || connection->waitReadable(isAll ? ReadUntilMatchSrc::kNoWaiting : kMaxPauseMs, sp, log);
+  const bool goesOn = !connection || connection->waitReadable(isAll ? MaxWait::none() : kMaxPause, sp, log);
   return !goesOn && !sp.hasNonTimeoutError();
 }
 
@@ -189,7 +188,7 @@ bool Pop3::readToDot(DataBuffer& out, uint32_t maxSize, int64_t expectedSize, So
     if (text.size() > maxSize) return refuse("The response of the POP3 server is too long.", log);
     sp.clearResults();
     const uint32_t before = out.getSize();
-    if (!connection->receiveBytes(out, 65536, m_readTimeoutMs, sp, log)) return false;
+    if (!connection->receiveBytes(out, 65536, m_readTimeout, sp, log)) return false;
     if (out.getSize() == before && (sp.m_sshChannelEof || sp.m_sshChannelClosed)) {
       sp.m_connectionClosed = true;
       return false;

@@ -14,7 +14,7 @@ namespace tolvane {
 
 using std::string_view;
 
-constexpr uint32_t kMaxGoodbyeMs = 60;
+constexpr MaxWait kMaxGoodbye = MaxWait::ms(60);
 
 // ---- settings ----
 
@@ -59,7 +59,7 @@ void Pop3::closePopConnection(LogBase& log) {
   if (!connection) return;
   const bool isTunnel = connection->isSshTunnel();
   if (!isTunnel) m_connection = {};
-  connection->sockClose(true, true, isTunnel ? m_readTimeoutMs : kMaxGoodbyeMs, nullptr, log);
+  connection->sockClose(true, true, isTunnel ? m_readTimeout : kMaxGoodbye, nullptr, log);
   if (!isTunnel || connection->isSshTunnel()) return;
   log.LogError("Lost SSH tunnel when closing the channel.");
   if (m_connection.get() == connection.get()) m_connection = {};
@@ -71,7 +71,7 @@ void Pop3::dropConnection() {
   const Ref<Socket2> connection = std::move(m_connection);
   m_connection = {};
   LogNull noLog;
-  if (connection) connection->sockClose(true, true, kMaxGoodbyeMs, nullptr, noLog);
+  if (connection) connection->sockClose(true, true, kMaxGoodbye, nullptr, noLog);
 }
 
 bool Pop3::useSshTransport(const Ref<SshRoad>& transport) {
@@ -95,10 +95,10 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
   log.LogData("hostname", host.c_str());
   log.LogDataUint32("port", m_port);
   log.LogDataBool("tls", m_ssl);
-  log.LogDataUint32("connectTimeoutMs", m_settings.m_connectTimeoutMs);
+  log.LogDataUint32("connectTimeoutMs", m_settings.m_connectTimeout.inMs());
   const Ref<Socket2> connection = m_connection ? m_connection : Socket2::createNew();
   log.LogDataBool("isInSshTunnel", connection->isSshTunnel());
-  const bool connected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeoutMs, sp, log);
+  const bool connected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log);
   m_connection = connected || connection->isSshTunnel() ? connection : Ref<Socket2>();
   if (!connected) return false;
   log.LogInfo("Connected to POP3 server");
@@ -134,7 +134,7 @@ bool Pop3::startTls(const std::string& host, SocketParams& sp, LogBase& log) {
   if (!ask("STLS", reply, sp, log) || !reply.starts_with("+OK"))
     return refuse("Did not receive OK response to STLS command", log);
   const Ref<Socket2> connection = m_connection;
-  return connection && connection->convertToTls(host, m_settings, m_readTimeoutMs, sp, log);
+  return connection && connection->convertToTls(host, m_settings, m_readTimeout, sp, log);
 }
 
 // ---- logging in ----

@@ -6,7 +6,7 @@
 
 namespace tolvane {
 
-bool receiveReplyLine(Socket2& connection, std::string& line, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool receiveReplyLine(Socket2& connection, std::string& line, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   line.clear();
   DataBuffer received;
@@ -22,7 +22,7 @@ bool receiveReplyLine(Socket2& connection, std::string& line, uint32_t timeoutMs
     }
     searched = text.size() - (text.ends_with('\r') ? 1 : 0);
     const uint32_t before = received.getSize();
-    if (!connection.receiveBytes(received, 4096, timeoutMs, sp, log)) return false;
+    if (!connection.receiveBytes(received, 4096, maxWait, sp, log)) return false;
     if (received.getSize() == before && (sp.m_sshChannelEof || sp.m_sshChannelClosed)) {
       sp.m_connectionClosed = true;
       return false;
@@ -36,7 +36,7 @@ bool hasUnaskedReply(Socket2& connection, SocketParams& sp) {
   DataBuffer early;
   // A TLS server may send messages of its own, which are no reply.
   while (connection.pollDataAvailable(sp, noLog)) {
-    const bool received = connection.receiveBytes(early, 4096, ReadUntilMatchSrc::kNoWaiting, sp, noLog);
+    const bool received = connection.receiveBytes(early, 4096, MaxWait::none(), sp, noLog);
     if (!early.isEmpty()) connection.pushBackReadAhead(early.getData(), early.getSize());
     if (!early.isEmpty() || sp.m_sshChannelEof || sp.m_sshChannelClosed) return true;
     if (!received) return !sp.isTimeoutOnly();

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "core/call/max_wait.h"
+
 namespace tolvane {
 
 class LogBase;
@@ -14,7 +16,7 @@ constexpr uint32_t kMaxReplyLine = 65536;
 
 // Replaces `line`, which has its line end. A line that is longer than allowed comes without one. False: sp has the
 // reason, and the connection is of no use any more.
-bool receiveReplyLine(Socket2& connection, std::string& line, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+bool receiveReplyLine(Socket2& connection, std::string& line, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
 // Whether the server has said something, or closed, before it was asked: then the next reply would answer nothing.
 bool hasUnaskedReply(Socket2& connection, SocketParams& sp);

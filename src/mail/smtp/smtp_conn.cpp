@@ -16,12 +16,12 @@ namespace tolvane {
 using std::string_view;
 
 constexpr int64_t kMaxIdleMs = 60000;
-constexpr uint32_t kMaxQuitMs = 5000;
+constexpr MaxWait kMaxQuit = MaxWait::ms(5000);
 
 SmtpConnImpl::~SmtpConnImpl() {
   LogNull noLog;
   if (!isConnected(noLog)) return;
-  if (m_readTimeoutMs == 0 || m_readTimeoutMs > kMaxQuitMs) m_readTimeoutMs = kMaxQuitMs;
+  m_readTimeout = m_readTimeout.atMost(kMaxQuit);
   // Nobody waits for the answer: when an object is collected, the whole script would.
   SocketParams sp;
   sendCmdToSmtp("QUIT\r\n", sp, noLog);
@@ -48,7 +48,7 @@ void SmtpConnImpl::copySettingsFrom(const SmtpConnImpl& other, bool withLogin) {
   m_startTls = other.m_startTls;
   m_startTlsIfPossible = other.m_startTlsIfPossible;
   m_heloHostname = other.m_heloHostname;
-  m_readTimeoutMs = other.m_readTimeoutMs;
+  m_readTimeout = other.m_readTimeout;
   if (!withLogin) return;
   m_userName.copyFromX(other.m_userName);
   m_loginDomain.copyFromX(other.m_loginDomain);
@@ -97,7 +97,7 @@ void SmtpConnImpl::closeSmtpConnection(LogBase& log) {
   if (!connection) return;
   const bool isTunnel = connection->isSshTunnel();
   if (!isTunnel) m_connection = {};
-  connection->sockClose(true, true, isTunnel ? m_readTimeoutMs : 60, nullptr, log);
+  connection->sockClose(true, true, isTunnel ? m_readTimeout : MaxWait::ms(60), nullptr, log);
   if (isTunnel && !connection->isSshTunnel() && m_connection.get() == connection.get()) m_connection = {};
 }
 
@@ -111,13 +111,13 @@ void SmtpConnImpl::dropConnection() {
   const Ref<Socket2> connection = std::move(m_connection);
   m_connection = {};
   LogNull noLog;
-  if (connection) connection->sockClose(true, true, 60, nullptr, noLog);
+  if (connection) connection->sockClose(true, true, MaxWait::ms(60), nullptr, noLog);
 }
 
 bool SmtpConnImpl::sshOpenTunnel(string_view host, uint32_t port, SocketParams& sp, LogBase& log) {
   dropConnection();
   const Ref<Socket2> connection = Socket2::createNew();
-  connection->setIdleTimeoutMs(m_readTimeoutMs);
+  connection->setIdleTimeout(m_readTimeout);
   if (!connection->sshTunnel(host, port, m_settings, sp, log)) return false;
   m_connection = connection;
   return true;
@@ -136,7 +136,7 @@ bool SmtpConnImpl::smtpSocketConnect(SocketParams& sp, LogBase& log) {
   closeQuietly();
   const std::string host = m_host;
   const Ref<Socket2> connection = m_connection ? m_connection : Socket2::createNew();
-  const bool isConnected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeoutMs, sp, log);
+  const bool isConnected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log);
   m_connection = isConnected || connection->isSshTunnel() ? connection : Ref<Socket2>();
   if (!isConnected) return failWith("ConnectFailed", "Failed to connect to SMTP server..", log);
   connection->setTcpNoDelay(true, log);
@@ -314,7 +314,7 @@ bool SmtpConnImpl::startTLS(bool skipEhlo, bool& rejected, SocketParams& sp, Log
   m_server = {};  // was said in the clear
   const Ref<Socket2> connection = m_connection;
   const std::string host = m_host;
-  if (!connection || !connection->convertToTls(host, m_settings, m_readTimeoutMs, sp, log))
+  if (!connection || !connection->convertToTls(host, m_settings, m_readTimeout, sp, log))
     return failWith("StartTlsFailed", "Failed to establish TLS connection.", log);
   log.LogInfo("TLS connection established.");
   return true;

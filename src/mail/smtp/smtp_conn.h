@@ -73,7 +73,7 @@ class SmtpConnImpl {
   XString m_userName, m_loginDomain;
   XBurnAfterUsing m_accessToken;
   std::string m_authMethod;  // in capitals; empty: the best one that the server has. NONE: no login
-  uint32_t m_readTimeoutMs = 30000;
+  MaxWait m_readTimeout = MaxWait::ms(30000);
   uint32_t m_sendBufferSize = 32767;
   std::string m_sentMailLog;  // a file that gets each message
   std::string m_dsnNotify, m_dsnEnvid, m_dsnRet;

@@ -85,7 +85,7 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
     return failWith("ConnectionLost", "The server has ended the session, or answered before it was asked.", log);
   }
   const PercentPaused paused(sp.m_monitor);
-  const bool sent = connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeoutMs, sp, log);
+  const bool sent = connection->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeout, sp, log);
   if (!sent) noteFailure(sp);
   m_sentSecret.note(bytes, logged != bytes);
   const char* const tag = sent ? "SmtpCmdSent" : "SmtpCmdSendFailed";
@@ -124,10 +124,10 @@ bool SmtpConnImpl::readSmtpResponse(SmtpResponse& response, SocketParams& sp, Lo
   const PercentPaused paused(sp.m_monitor);
   std::string line;
   while (response.lines.size() < kMaxReplyLines) {
-    if (!receiveReplyLine(*connection, line, m_readTimeoutMs, sp, log)) {
+    if (!receiveReplyLine(*connection, line, m_readTimeout, sp, log)) {
       noteFailure(sp);
       sp.logSocketResults("readSmtpResponse", log);
-      if (sp.m_timedOut) log.LogDataUint32("idleTimeoutMs", m_readTimeoutMs);
+      if (sp.m_timedOut) log.LogDataUint32("idleTimeoutMs", m_readTimeout.inMs());
       closeQuietly();
       return false;
     }

@@ -177,7 +177,7 @@ bool SmtpConnImpl::sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log
     size_t n = filter.read(block.get(), kBlock - kEnd.size());
     ended = filter.isAtEnd();
     if (ended) n += kEnd.copy(block.get() + n, kEnd.size());
-    sent = connection->sendBytesReportPartial(block.get(), uint32_t(n), m_sendBufferSize, m_readTimeoutMs, sp, log);
+    sent = connection->sendBytesReportPartial(block.get(), uint32_t(n), m_sendBufferSize, m_readTimeout, sp, log);
   }
   if (sp.m_monitor) sp.m_monitor->progressInfo(sent ? "SmtpDataSent" : "SmtpDataSendFailed", "...");
   if (!sent) {

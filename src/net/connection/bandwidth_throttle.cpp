@@ -36,7 +36,7 @@ bool BandwidthThrottle::throttle(uint32_t n, SocketParams& sp, LogBase& log) {
   current->bytes += n;
   if (oldest == 0) return false;
   const int64_t wait = std::min<int64_t>((n + sum) * 1000 / limit - (now - oldest), 10000);
-  return wait > 0 && !sleepUnlessAborted(uint32_t(wait), sp, log);
+  return wait > 0 && !sleepUnlessAborted(MaxWait::ms(wait), sp, log);
 }
 
 void BandwidthThrottle::refund(int64_t delta) { m_current->bytes = std::max<int64_t>(m_current->bytes + delta, 0); }

@@ -7,6 +7,7 @@
 // a wait.
 #pragma once
 #include "core/call/cls_base.h"
+#include "core/call/max_wait.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
 
@@ -113,11 +114,11 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   int32_t get_ClientPort() { return int32_t(read(m_clientPort)); }
   void put_ClientPort(int32_t port) { write(m_clientPort, port); }
   /// Seconds to wait for a connection. For what follows, TLS included, the time-out for reading counts.
-  int32_t get_ConnectTimeout() { return int32_t(read(m_connectTimeoutMs) / 1000); }
-  void put_ConnectTimeout(int32_t seconds) { write(m_connectTimeoutMs, uint32_t(seconds) * 1000); }
+  int32_t get_ConnectTimeout() { return read(m_connectTimeout).forScript() / 1000; }
+  void put_ConnectTimeout(int32_t seconds) { write(m_connectTimeout, MaxWait::ofScript(int64_t{seconds} * 1000)); }
   /// Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts.
-  int32_t get_ConnectTimeoutMs() { return int32_t(read(m_connectTimeoutMs)); }
-  void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeoutMs, ms); }
+  int32_t get_ConnectTimeoutMs() { return read(m_connectTimeout).forScript(); }
+  void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeout, MaxWait::ofScript(ms)); }
   /// Takes an IPv6 address where a name has both kinds.
   bool get_PreferIpv6() { return read(m_preferIpv6); }
   void put_PreferIpv6(bool on) { write(m_preferIpv6, on); }
@@ -131,7 +132,7 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   bool m_tcpNoDelay = false;
   StringBuffer m_clientIpAddress;  // the local address to bind to, if any
   uint32_t m_clientPort = 0;       // and the port; 0: any
-  uint32_t m_connectTimeoutMs = 30000;
+  MaxWait m_connectTimeout = MaxWait::ms(30000);
   bool m_preferIpv6;
   uint32_t m_bandwidthThrottleUp = 0, m_bandwidthThrottleDown = 0;  // in bytes a second; 0: no limit
   uint32_t m_connectFailReason = 0;                                 // of the last connect

@@ -27,7 +27,7 @@ struct Leaving {
     SocketParams sp;
     char dropped[16384];
     for (uint32_t n = sizeof dropped; monotonicMs() < end; n = sizeof dropped)
-      if (!socket->receiveBytes(dropped, n, kNoWaiting, sp, noLog)) return !sp.isTimeoutOnly();
+      if (!socket->receiveBytes(dropped, n, MaxWait::none(), sp, noLog)) return !sp.isTimeoutOnly();
     return true;
   }
 };
@@ -52,7 +52,7 @@ class LateCloser {
   void run() {
     LogNull noLog;
     SocketParams sp;
-    for (std::vector<Leaving> all; takeNew(all); sleepUnlessAborted(2, sp, noLog))
+    for (std::vector<Leaving> all; takeNew(all); sleepUnlessAborted(MaxWait::ms(2), sp, noLog))
       std::erase_if(all, [](const Leaving& leaving) { return leaving.isOver(); });
   }
 

@@ -40,19 +40,19 @@ bool LoggedSocket2::letGoIfLost(LogBase& log) {
 
 // ---- the connection ----
 
-bool LoggedSocket2::connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
+bool LoggedSocket2::connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout,
                             SocketParams& sp, LogBase& log) {
   m_connection = Socket2::createNew();
-  if (m_connection->socket2Connect(host, port, tls, settings, idleTimeoutMs, sp, log)) return true;
+  if (m_connection->socket2Connect(host, port, tls, settings, idleTimeout, sp, log)) return true;
   m_connection = {};
   return false;
 }
 
-void LoggedSocket2::close(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor,
+void LoggedSocket2::close(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor,
                           LogBase& log, bool force) {
   if (!m_connection) return;
   const bool plain = !m_connection->isTls() && !m_connection->isSshTunnel();
-  m_connection->sockClose(closeSocket, sendCloseNotify, plain ? 5 : maxWaitMs, monitor, log, force);
+  m_connection->sockClose(closeSocket, sendCloseNotify, plain ? MaxWait::ms(5) : maxWait, monitor, log, force);
   m_connection = {};
 }
 
@@ -72,12 +72,12 @@ bool LoggedSocket2::recordSent(bool sent, const void* data, uint32_t n, LogBase&
   return true;
 }
 
-bool LoggedSocket2::sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs,
-                                       _clsTcp& settings, SocketParams& sp, LogBase& log) {
+bool LoggedSocket2::sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, _clsTcp& settings,
+                                       SocketParams& sp, LogBase& log) {
   if (n == 0) return true;
   if (!m_connection) return false;
   m_connection->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
-  return recordSent(m_connection->sendBytesReportPartial(data, n, chunk, timeoutMs, sp, log), data, n, log);
+  return recordSent(m_connection->sendBytesReportPartial(data, n, chunk, maxWait, sp, log), data, n, log);
 }
 
 bool LoggedSocket2::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
@@ -94,10 +94,10 @@ DataBufferView* LoggedSocket2::getReadAheadBuffer() {
   return m_connection ? m_connection->getReadAheadBuffer() : nullptr;
 }
 
-bool LoggedSocket2::readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData,
+bool LoggedSocket2::readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& endOfData,
                                      _qxIoParams& io, LogBase& log) {
   const uint32_t before = out.getSize();
-  if (!m_connection || !m_connection->readMoreForMatch(out, maxBytes, timeoutMs, endOfData, io, log)) return false;
+  if (!m_connection || !m_connection->readMoreForMatch(out, maxBytes, maxWait, endOfData, io, log)) return false;
   if (out.getSize() > before) mark(kReceived);
   recordBytes(out.getDataAt(before), out.getSize() - before);
   return true;

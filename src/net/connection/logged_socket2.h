@@ -14,16 +14,16 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   ~LoggedSocket2() override;
 
   // ---- the connection ----
-  bool connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
-               SocketParams& sp, LogBase& log);
-  void close(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
+  bool connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout, SocketParams& sp,
+               LogBase& log);
+  void close(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log,
              bool force = false);
   const Ref<Socket2>& getConnection() const { return m_connection; }
   bool hasNoConnection() const { return !m_connection; }
   bool isConnected(bool checkChannel, LogBase& log);
 
   // ---- sending ----
-  bool sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, _clsTcp& settings,
+  bool sendBytesThrottled(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, _clsTcp& settings,
                           SocketParams& sp, LogBase& log);
 
   // ---- the log of bytes ----
@@ -44,7 +44,7 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   // ---- as a sink, and as a reader up to a match ----
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
   DataBufferView* getReadAheadBuffer() override;
-  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io,
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& endOfData, _qxIoParams& io,
                         LogBase& log) override;
   bool isConnectedForMatch(LogBase& log) override;
 

@@ -12,14 +12,14 @@ bool hasProxyFor(const _clsTcp& settings, bool tls) {
 }
 
 bool proxyConnect(TolvaneSocket& socket, std::string_view host, uint32_t port, bool tls, _clsTcp& settings,
-                  uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                  MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
-  if (timeoutMs == 0) timeoutMs = settings.m_connectTimeoutMs;
+  if (maxWait == MaxWait::hours()) maxWait = settings.m_connectTimeout;
   const std::string name = sentHostName(host);
   const bool connected =
-      settings.m_socksVersion == 4   ? proxySocks4Connect(socket, name, port, settings, timeoutMs, sp, log)
-      : settings.m_socksVersion == 5 ? proxySocks5Connect(socket, name, port, settings, timeoutMs, sp, log)
-                                     : httpProxyConnect(socket, name, port, tls, settings, timeoutMs, sp, log);
+      settings.m_socksVersion == 4   ? proxySocks4Connect(socket, name, port, settings, maxWait, sp, log)
+      : settings.m_socksVersion == 5 ? proxySocks5Connect(socket, name, port, settings, maxWait, sp, log)
+                                     : httpProxyConnect(socket, name, port, tls, settings, maxWait, sp, log);
   if (connected) return true;
   socket.closeSocketNow();
   if (sp.m_failReason == kConnected)

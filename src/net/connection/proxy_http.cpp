@@ -53,8 +53,8 @@ class AnswerHeader {
 // The settings are copied first: scripts may change them while a call waits.
 class HttpProxyTalk {
  public:
-  HttpProxyTalk(TolvaneSocket& socket, bool tls, _clsTcp& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log)
-      : m_socket(socket), m_tls(tls), m_settings(settings), m_timeoutMs(timeoutMs), m_sp(sp), m_log(log) {
+  HttpProxyTalk(TolvaneSocket& socket, bool tls, _clsTcp& settings, MaxWait maxWait, SocketParams& sp, LogBase& log)
+      : m_socket(socket), m_tls(tls), m_settings(settings), m_maxWait(maxWait), m_sp(sp), m_log(log) {
     settings.getProxyHostPort(tls, m_proxyHost, m_proxyPort, log);
     m_method.setString(trimmedView(settings.m_httpProxyAuthMethod.view()));
     m_user.copyFromX(settings.m_httpProxyUsername);
@@ -78,7 +78,7 @@ class HttpProxyTalk {
   TolvaneSocket& m_socket;
   const bool m_tls;
   _clsTcp& m_settings;
-  const uint32_t m_timeoutMs;
+  const MaxWait m_maxWait;
   SocketParams& m_sp;
   LogBase& m_log;
   StringBuffer m_proxyHost, m_method;
@@ -111,7 +111,7 @@ bool HttpProxyTalk::readLine(std::string& line) {
     char byte;
     uint32_t count = 1;
     if (line.size() == kMaxHeader) return refuse("The proxy's answer is too long.", m_log);
-    if (!m_socket.receiveBytes(&byte, count, m_timeoutMs, m_sp, m_log)) return false;
+    if (!m_socket.receiveBytes(&byte, count, m_maxWait, m_sp, m_log)) return false;
     line.append(&byte, count);
   }
   return true;
@@ -144,7 +144,7 @@ bool HttpProxyTalk::ask(const char* scheme, const StringBuffer& login) {
   logMasked(m_log, "connectRequest", request.view());
   request.append("\r\n");
   uint32_t sent;
-  if (!m_socket.sendBytes(request.getString(), request.getSize(), 2048, false, m_timeoutMs, sent, m_sp, m_log))
+  if (!m_socket.sendBytes(request.getString(), request.getSize(), 2048, false, m_maxWait, sent, m_sp, m_log))
     return refuse("Failed to send CONNECT request.", m_log);
   return readHeader() || refuse("Failed to read CONNECT response.", m_log);
 }
@@ -153,7 +153,7 @@ bool HttpProxyTalk::skip(uint64_t n) {
   if (n > kMaxBody) return refuse("The proxy's answer is too long.", m_log);
   for (char dropped[4096]; n > 0;) {
     auto count = uint32_t(std::min<uint64_t>(n, sizeof dropped));
-    if (!m_socket.receiveBytes(dropped, count, m_timeoutMs, m_sp, m_log)) return false;
+    if (!m_socket.receiveBytes(dropped, count, m_maxWait, m_sp, m_log)) return false;
     n -= count;
   }
   return true;
@@ -276,9 +276,9 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
 }  // namespace
 
 bool httpProxyConnect(TolvaneSocket& socket, std::string_view host, uint32_t port, bool tls, _clsTcp& settings,
-                      uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                      MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "httpProxyConnect");
-  return HttpProxyTalk(socket, tls, settings, timeoutMs, sp, log).connect(host, port);
+  return HttpProxyTalk(socket, tls, settings, maxWait, sp, log).connect(host, port);
 }
 
 }  // namespace tolvane

@@ -15,8 +15,8 @@ namespace {
 // The settings are copied first: scripts may change them while a call waits.
 class SocksTalk {
  public:
-  SocksTalk(int version, TolvaneSocket& socket, _clsTcp& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log)
-      : m_version(version), m_socket(socket), m_settings(settings), m_timeoutMs(timeoutMs), m_sp(sp), m_log(log) {
+  SocksTalk(int version, TolvaneSocket& socket, _clsTcp& settings, MaxWait maxWait, SocketParams& sp, LogBase& log)
+      : m_version(version), m_socket(socket), m_settings(settings), m_maxWait(maxWait), m_sp(sp), m_log(log) {
     settings.getSocksHostnameAnsi(m_proxyHost);
     settings.getSocksUsernameAnsi(m_user);
     settings.getSocksPasswordAnsi(m_password);
@@ -52,7 +52,7 @@ class SocksTalk {
   const int m_version;
   TolvaneSocket& m_socket;
   _clsTcp& m_settings;
-  const uint32_t m_timeoutMs;
+  const MaxWait m_maxWait;
   SocketParams& m_sp;
   LogBase& m_log;
   StringBuffer m_proxyHost, m_user, m_password;
@@ -81,20 +81,20 @@ bool SocksTalk::connectToProxy() {
 bool SocksTalk::send(const char* failure) {
   uint32_t sent;
   const bool ok =
-      m_socket.sendBytes(m_message.getData(), m_message.getSize(), 2048, false, m_timeoutMs, sent, m_sp, m_log);
+      m_socket.sendBytes(m_message.getData(), m_message.getSize(), 2048, false, m_maxWait, sent, m_sp, m_log);
   m_message.secureClear();
   return ok || fail(failure);
 }
 
 bool SocksTalk::receive(size_t n, const char* failure) {
   uint32_t received;
-  return m_socket.receiveBytesExact(m_answer, uint32_t(n), m_timeoutMs, received, m_sp, m_log) || fail(failure);
+  return m_socket.receiveBytesExact(m_answer, uint32_t(n), m_maxWait, received, m_sp, m_log) || fail(failure);
 }
 
 bool SocksTalk::connect4(std::string_view host, uint32_t port) {
   if (!begin(port)) return false;
   StringBuffer address;
-  if (!dnsLookup(host, m_settings.m_connectTimeoutMs, m_sp, m_log, address)) {
+  if (!dnsLookup(host, m_settings.m_connectTimeout, m_sp, m_log, address)) {
     m_sp.m_failReason = m_sp.m_aborted ? kFailAborted : m_sp.m_timedOut ? kFailDnsTimeout : kFailDnsLookup;
     m_log.LogData("hostname", std::string(host).c_str());
     return fail("DNS lookup of target hostname failed. (for #)");
@@ -151,7 +151,7 @@ bool SocksTalk::connect5(std::string_view host, uint32_t port) {
   if (target.beginsWith("[") && target.endsWith("]")) target.setString(target.view().substr(1, target.getSize() - 2));
   if (!target.containsChar('.') && !target.containsChar(':')) {
     StringBuffer address;  // only this network knows such names, so the proxy may not
-    if (dnsLookup(target.view(), m_timeoutMs, m_sp, m_log, address)) target.setStringSb(address);
+    if (dnsLookup(target.view(), m_maxWait, m_sp, m_log, address)) target.setStringSb(address);
     if (m_sp.m_aborted) return false;
   }
   if (target.isEmpty()) return fail("No target hostname for # connection.");
@@ -190,16 +190,16 @@ bool SocksTalk::connect5(std::string_view host, uint32_t port) {
 
 }  // namespace
 
-bool proxySocks4Connect(TolvaneSocket& socket, std::string_view host, uint32_t port, _clsTcp& settings,
-                        uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool proxySocks4Connect(TolvaneSocket& socket, std::string_view host, uint32_t port, _clsTcp& settings, MaxWait maxWait,
+                        SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "socks4Connect");
-  return SocksTalk(4, socket, settings, timeoutMs, sp, log).connect4(host, port);
+  return SocksTalk(4, socket, settings, maxWait, sp, log).connect4(host, port);
 }
 
-bool proxySocks5Connect(TolvaneSocket& socket, std::string_view host, uint32_t port, _clsTcp& settings,
-                        uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool proxySocks5Connect(TolvaneSocket& socket, std::string_view host, uint32_t port, _clsTcp& settings, MaxWait maxWait,
+                        SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "socks5Connect");
-  return SocksTalk(5, socket, settings, timeoutMs, sp, log).connect5(host, port);
+  return SocksTalk(5, socket, settings, maxWait, sp, log).connect5(host, port);
 }
 
 }  // namespace tolvane

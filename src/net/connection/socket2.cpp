@@ -16,7 +16,7 @@ Ref<Socket2> Socket2::createNew() { return Ref<Socket2>(new Socket2); }
 Socket2::~Socket2() {
   LogNull noLog;
   if (!getSshTransport()) closeLater(*getUnderlyingSocket());
-  sockClose(true, false, 60, nullptr, noLog);
+  sockClose(true, false, MaxWait::ms(60), nullptr, noLog);
   setSshTransport({}, kNoSshChannel);
 }
 
@@ -88,7 +88,7 @@ bool Socket2::isConnected(bool checkChannel, LogBase& log) {
   }
   const auto tls = tlsChannel();
   if (!tls) return m_socket->isConnected(log);
-  if (!m_receiveTurn.take(0)) return tls->endpoint().isConnected(log);
+  if (!m_receiveTurn.take({})) return tls->endpoint().isConnected(log);
   const bool open = tls->isSessionOpen();
   m_receiveTurn.giveBack();
   return open;
@@ -187,33 +187,33 @@ void Socket2::endTransferRateChunk(bool receive, ProgressMonitor* monitor) {
   getUnderlyingSocket()->endTransferRateChunk(receive, monitor);
 }
 
-void Socket2::setIdleTimeoutMs(uint32_t ms) {
-  m_idleTimeoutMs = ms;
-  if (const Ref<SshRoad> road = getSshTransport()) road->setIdleTimeoutMs(ms);
+void Socket2::setIdleTimeout(MaxWait time) {
+  m_idleTimeout = time;
+  if (const Ref<SshRoad> road = getSshTransport()) road->setIdleTimeout(time);
 }
 
 void Socket2::logSocketOptions(LogBase& log) const { getUnderlyingSocket()->logSocketOptions(log); }
 
 // ---- closing ----
 
-bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor,
-                        LogBase& log, bool force) {
+bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log,
+                        bool force) {
   if (const Ref<SshRoad> road = getSshTransport()) {
     SocketParams sp(monitor);
     SshReadParams params;
-    params.setIdleTimeout(std::min(maxWaitMs == 0 ? UINT32_MAX : maxWaitMs, road->getIdleTimeoutMs()));
+    params.m_idleTimeout = maxWait.atMost(road->getIdleTimeout());
     return sshCloseChannel(params, sp, log);
   }
   const auto tls = tlsChannel();
-  if (!tls) return m_socket->terminateConnection(force, maxWaitMs, monitor, log);
-  const bool clean = !force && tls->shutdownChannel(closeSocket, sendCloseNotify, maxWaitMs, monitor, log);
+  if (!tls) return m_socket->terminateConnection(force, maxWait, monitor, log);
+  const bool clean = !force && tls->shutdownChannel(closeSocket, sendCloseNotify, maxWait, monitor, log);
   if (force || !closeSocket) tls->closeTransport(force, log);
   return clean;
 }
 
-void Socket2::sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor) {
+void Socket2::sockCloseNoLog(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor) {
   LogNull noLog;
-  sockClose(closeSocket, sendCloseNotify, std::min(maxWaitMs, 100u), monitor, noLog);
+  sockClose(closeSocket, sendCloseNotify, maxWait.atMost(MaxWait::ms(100)), monitor, noLog);
 }
 
 }  // namespace tolvane

@@ -3,12 +3,11 @@
 // a match it fits into every pipeline of src/io/.
 //
 //   Ref<Socket2> connection = Socket2::createNew();
-//   if (!connection->socket2Connect(host, port, tls, *this, idleTimeoutMs, sp, log)) return false;
-//   connection->sendBytesChecked(line.getString(), line.getSize(), timeoutMs, sp, log);
-//   connection->readUntilMatchDb("\r\n", {}, answer, 2048, timeoutMs, ended, sp, log);
+//   if (!connection->socket2Connect(host, port, tls, *this, maxWait, sp, log)) return false;
+//   connection->sendBytesChecked(line.getString(), line.getSize(), maxWait, sp, log);
+//   connection->readUntilMatchDb("\r\n", {}, answer, 2048, maxWait, ended, sp, log);
 //
-// Settings are those of the public object. Time-outs are milliseconds without any progress: 0 means hours, and
-// kNoWaiting what is there already. What went wrong stands in sp. After a time-out, an abort or a malformed answer
+// Settings are those of the public object. A MaxWait is the time without any progress. What went wrong stands in sp. After a time-out, an abort or a malformed answer
 // close the connection, or drop the answer that is still to come.
 //
 // One thread may receive while another sends, and any thread may close or ask for the state: hold a reference for the
@@ -53,15 +52,15 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
 
   // ---- connecting ----
   // By the road of the settings: SOCKS, an HTTP proxy, the SSH connection that was attached, or directly.
-  bool socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
+  bool socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout,
                       SocketParams& sp, LogBase& log);
   bool connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp, LogBase& log);
   // As STARTTLS: what was read ahead in the clear is dropped. An accepted connection plays the server. The host is sent
   // as the server's name, "" sends none. After a failure the connection is of no use: close it.
-  bool convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool ConvertFromTls(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool socket2_tlsRenegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  static bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, XString& address);
+  bool convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool ConvertFromTls(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool socket2_tlsRenegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  static bool dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, XString& address);
 
   // ---- listening ----
   // Port 0: the system chooses one.
@@ -69,8 +68,8 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
                               LogBase& log);
   // None when nobody came. serverSide: a later convertToTls of the new connection plays the server.
-  Ref<Socket2> acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, uint32_t maxWaitMs,
-                                      SocketParams& sp, LogBase& log);
+  Ref<Socket2> acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, MaxWait maxWait, SocketParams& sp,
+                                      LogBase& log);
   // A TLS server's certificate, and the authorities that it asks its clients' certificates from.
   bool initTlsServer(const SharedCertChain& serverChain, LogBase& log);
   Ref<Certificate> getTlsServerCert();
@@ -81,20 +80,20 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   Ref<Certificate> getReceivedClientCert(int index, LogBase& log);
 
   // ---- closing ----
-  // Orderly: the peer is told, and has maxWaitMs to answer. Through SSH only the channel closes. With closeSocket a TLS
+  // Orderly: the peer is told, and has maxWait to answer. Through SSH only the channel closes. With closeSocket a TLS
   // peer learns at once that no data follows. By force: without a word. True: the peer has answered.
-  bool sockClose(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log,
+  bool sockClose(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log,
                  bool force = false);
-  void sockCloseNoLog(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* monitor);
+  void sockCloseNoLog(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor);
 
   // ---- receiving. These append, and take what was read ahead only where it says so ----
-  bool receiveBytes(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveBytes(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log);
   // Until the peer closes, or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
   void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
-                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
-                       SocketParams& sp, LogBase& log);
+                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, MaxWait maxWait, SocketParams& sp,
+                       LogBase& log);
   bool pollDataAvailable(SocketParams& sp, LogBase& log);  // whether a receive would bring something at once
-  bool waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log);
+  bool waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   // What was read ahead: received, but not asked for yet.
   void pushBackReadAhead(const void* bytes, uint32_t n);
@@ -108,13 +107,13 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   // ---- sending ----
   // chunk is a step of progress and throttling, not of packets. noWait: only what fits into the system's buffer. False
   // with sp.m_sendWouldBlock: call it again with the rest, even if that is nothing, since TLS has a rest of its own.
-  bool sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+  bool sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, MaxWait maxWait, uint32_t& sent,
                   SocketParams& sp, LogBase& log);
-  bool sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+  bool sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, MaxWait maxWait, uint32_t& sent,
                       SocketParams& sp, LogBase& log);
-  // All or nothing counts. A time-out below 3 seconds is raised to 3.
-  bool sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+  // All or nothing counts. A time below 3 seconds is raised to 3.
+  bool sendBytesChecked(const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp,
                               LogBase& log);
 
   struct SendFigures {  // kept up to date while a source is sent
@@ -127,9 +126,9 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   };
   // Everything that the source has. expectedSize (0: not known) chooses the size of the pieces. lastBytes, if given,
   // holds the last 16 bytes of the last piece.
-  bool sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, uint32_t timeoutMs,
-                              PerformanceMon* rateMonitor, bool reportProgress, SendFigures& figures,
-                              DataBuffer* lastBytes, _qxSendOnSocketCb* callback, SocketParams& sp, LogBase& log);
+  bool sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, MaxWait maxWait, PerformanceMon* rateMonitor,
+                              bool reportProgress, SendFigures& figures, DataBuffer* lastBytes,
+                              _qxSendOnSocketCb* callback, SocketParams& sp, LogBase& log);
   bool deflateFromSource(DataSource& source, SocketParams& sp, LogBase& log);  // as one zlib stream
 
   // ---- through SSH ----
@@ -188,20 +187,20 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void enableTransferRateMonitor(bool on);
   void beginTransferRateChunk(bool receive);
   void endTransferRateChunk(bool receive, ProgressMonitor* monitor);
-  void setIdleTimeoutMs(uint32_t ms);  // for the reads and sends of pipelines
-  uint32_t getIdleTimeoutMs() const { return m_idleTimeoutMs; }
+  void setIdleTimeout(MaxWait time);  // for the reads and sends of pipelines
+  MaxWait getIdleTimeout() const { return m_idleTimeout; }
   void logSocketOptions(LogBase& log) const;
 
   // ---- as a sink, a source, and a reader up to a match ----
   using DataSource::readSource;
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
-  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                  uint32_t timeoutMs, LogBase& log) override;
-  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+  bool readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io, MaxWait maxWait,
+                  LogBase& log) override;
+  bool _readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool endOfStream() override;
   DataBufferView* getReadAheadBuffer() override { return &m_readAhead; }
-  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io,
+  bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& endOfData, _qxIoParams& io,
                         LogBase& log) override;
   bool isConnectedForMatch(LogBase& log) override;
 
@@ -220,24 +219,23 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   bool connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
                       LogBase& log);
   bool connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
-  bool startTlsThroughSsh(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
   std::string certificateHost(std::string_view host) const;
   void beTlsServerLike(Socket2& listener);
 
-  bool receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveAny(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveFromChannel(SshRoad& road, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveSome(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool receiveAny(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool receiveFromChannel(SshRoad& road, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log);
   void channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon* rateMonitor, bool& writeFailed,
-                       uint64_t& total, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
-                        LogBase& log);
+                       uint64_t& total, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool finishSshLogin(bool loggedIn, const char* failure, SocketParams& sp, LogBase& log);
-  bool sendToChannel(SshRoad& road, const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool sendToChannel(SshRoad& road, const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   TlsTurn m_receiveTurn, m_sendTurn;
   const std::shared_ptr<TolvaneSocket> m_socket;  // the plain road; its options are those of this connection
   std::atomic<Type> m_type{kPlain};
-  std::atomic<uint32_t> m_idleTimeoutMs{30000};
+  std::atomic<MaxWait> m_idleTimeout{MaxWait::ms(30000)};
   std::atomic<uint64_t> m_receivedCount{0};
   DataBufferView m_readAhead;
   DataBuffer m_sourceBuffer;  // received for readSource, and not handed out yet

@@ -12,10 +12,10 @@ namespace tolvane {
 
 // ---- connecting ----
 
-bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, uint32_t idleTimeoutMs,
+bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout,
                              SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "socket2Connect");
-  m_idleTimeoutMs = idleTimeoutMs;
+  m_idleTimeout = idleTimeout;
   clearReadAhead();
   m_sourceBuffer.clear();
   if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
@@ -32,8 +32,8 @@ bool Socket2::connectByProxy(std::string_view host, uint32_t port, bool tls, _cl
   const std::string proxy =
       settings.m_socksVersion == 0 ? "HTTP proxy" : "SOCKS" + std::to_string(settings.m_socksVersion);
   beginConnecting(host, port, log);
-  if (!proxyConnect(*m_socket, host, port, tls, settings, m_idleTimeoutMs, sp, log)) return false;
-  if (!tls || convertToTls(host, settings, m_idleTimeoutMs, sp, log)) return true;
+  if (!proxyConnect(*m_socket, host, port, tls, settings, m_idleTimeout, sp, log)) return false;
+  if (!tls || convertToTls(host, settings, m_idleTimeout, sp, log)) return true;
   makeTlsChannel().closeTransport(true, log);
   m_type = kPlain;
   return refuse(("Failed to establish SSL/TLS channel after " + proxy + " connection.").c_str(), log);
@@ -47,7 +47,7 @@ void Socket2::beginConnecting(std::string_view host, uint32_t port, LogBase& log
     m_port = port;
   }
   if (isSshTunnel()) return;
-  sockClose(true, false, 0, nullptr, log, true);
+  sockClose(true, false, {}, nullptr, log, true);
   m_type = kPlain;
 }
 
@@ -66,11 +66,11 @@ bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& 
   if (const Ref<SshRoad> road = getSshTransport()) {
     LogNull noLog;
     SshReadParams params;
-    params.setIdleTimeout(road->getIdleTimeoutMs());
+    params.m_idleTimeout = road->getIdleTimeout();
     sshCloseChannel(params, sp, noLog);
     sp.clearResults();
     connected = sshOpenChannel(target, port, 32768, params, sp, log) &&
-                (!tls || startTlsThroughSsh(target, settings, m_idleTimeoutMs, sp, log));
+                (!tls || startTlsThroughSsh(target, settings, m_idleTimeout, sp, log));
     if (!connected && sp.m_failReason == kConnected) sp.m_failReason = kFailRejected;
   } else {
     connected = tls ? connectTls(target, settings, sp, log) : m_socket->connectSocket(target, port, settings, sp, log);
@@ -83,7 +83,7 @@ bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams&
   SChannelTolvane& tls = makeTlsChannel();
   tls.endpoint().getOrCreateSocket()->copyOptionsFrom(*m_socket);
   m_type = kTls;
-  if (tls.connectImplicitSsl(host, getConnectedPort(), settings, m_idleTimeoutMs, sp, log)) return true;
+  if (tls.connectImplicitSsl(host, getConnectedPort(), settings, m_idleTimeout, sp, log)) return true;
   const SocketParams::ErrorKind kind = sp.m_errorKind;
   tls.closeTransport(true, log);
   sp.m_errorKind = kind;
@@ -98,36 +98,35 @@ std::string Socket2::certificateHost(std::string_view host) const {
   return m_host;
 }
 
-bool Socket2::convertToTls(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
-                           LogBase& log) {
+bool Socket2::convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   // Whoever sits between us and the server could have sent this before the encryption began.
   clearReadAhead();
   m_sourceBuffer.clear();
   if (isTls()) return refuse("This connection is encrypted already.", log);
   if (hasSshTransport()) {
-    const bool started = startTlsThroughSsh(host, settings, timeoutMs, sp, log);
+    const bool started = startTlsThroughSsh(host, settings, maxWait, sp, log);
     if (!started) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
     return started;
   }
   SChannelTolvane& tls = makeTlsChannel();
   m_type = kTls;  // also after a failure: nothing may be sent in the clear then
-  return tls.convertToTls(host, certificateHost(host), settings, *m_socket, timeoutMs, sp, log);
+  return tls.convertToTls(host, certificateHost(host), settings, *m_socket, maxWait, sp, log);
 }
 
-bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
+bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp,
                                  LogBase& log) {
   log.LogInfo("Setting up SSL/TLS to run through an SSH tunnel...");
   const Ref<Socket2> inner = createNew();
-  inner->m_idleTimeoutMs = timeoutMs;
+  inner->m_idleTimeout = maxWait;
   const uint32_t channel = getSshChannelNum();
   inner->setSshTransport(takeSshTransport(), channel);
   SChannelTolvane& tls = makeTlsChannel();
   m_type = kTls;
-  return tls.connectTlsThroughSsh(host, certificateHost(host), settings, *inner, timeoutMs, sp, log);
+  return tls.connectTlsThroughSsh(host, certificateHost(host), settings, *inner, maxWait, sp, log);
 }
 
-bool Socket2::ConvertFromTls(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::ConvertFromTls(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "ConvertFromTls");
   sp.clearResults();
   const auto tls = tlsChannel();
@@ -139,26 +138,26 @@ bool Socket2::ConvertFromTls(uint32_t timeoutMs, SocketParams& sp, LogBase& log)
     return true;
   }
   // What the peer still sends under TLS ends with his own close-notify. Behind it the plain text begins.
-  if (tls->sendCloseNotify(timeoutMs, sp, log)) tls->readCloseNotify(timeoutMs, sp, log);
+  if (tls->sendCloseNotify(maxWait, sp, log)) tls->readCloseNotify(maxWait, sp, log);
   m_socket->takeSocketFrom(*tls->endpoint().getOrCreateSocket());
   m_type = kPlain;
   tls->closeTransport(true, log);
   return !m_socket->isSocketInvalid() || refuse("Socket is invalid after converting from TLS.", log);
 }
 
-bool Socket2::socket2_tlsRenegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::socket2_tlsRenegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "socket2_tlsRenegotiate");
   sp.clearResults();
   if (hasSshTransport()) return refuse("No TLS renegotiation supported within an SSH tunnel.", log);
   const auto tls = tlsChannel();
   if (!tls) return refuse("This is not a TLS connection.", log);
-  if (!tls->renegotiate(settings, timeoutMs, sp, log)) return false;
+  if (!tls->renegotiate(settings, maxWait, sp, log)) return false;
   return !sp.abortCheck(log) || refuse("Socket SendBytes2 aborted by application.", log);
 }
 
-bool Socket2::dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, XString& address) {
+bool Socket2::dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, XString& address) {
   StringBuffer text;
-  return tolvane::dnsLookup(host, timeoutMs, sp, log, text) && address.setFromSbUtf8(text);
+  return tolvane::dnsLookup(host, maxWait, sp, log, text) && address.setFromSbUtf8(text);
 }
 
 // ---- listening ----
@@ -173,11 +172,11 @@ bool Socket2::bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint
   return m_type == kPlain && m_socket->bindAndListenPortRange(settings, firstPort, lastPort, backlog, port, log);
 }
 
-Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, uint32_t maxWaitMs,
+Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, MaxWait maxWait,
                                              SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "acceptNextConnectionHB");
-  if (maxWaitMs >= 1 && maxWaitMs <= 99) {
-    log.LogDataUint32("maxAcceptWaitMs", maxWaitMs);
+  if (!maxWait.isNone() && maxWait < MaxWait::ms(100)) {
+    log.LogDataUint32("maxAcceptWaitMs", maxWait.inMs());
     log.LogInfo("Warning: The max time to wait for the connection to be accepted seems very small.");
     log.LogInfo(
         "The timeout related properties having names ending in \"Ms\", such as IdleTimeoutMs, have values in "
@@ -185,15 +184,14 @@ Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, _clsTls& settings, bool s
   }
   const auto listener = getUnderlyingSocket();
   const Ref<Socket2> accepted = createNew();
-  accepted->m_idleTimeoutMs = getIdleTimeoutMs();
+  accepted->m_idleTimeout = getIdleTimeout();
   accepted->m_socket->copyOptionsFrom(*listener);
   if (tls) accepted->beTlsServerLike(*this);
-  const int64_t end = monotonicMs() + maxWaitMs;
+  const Deadline end(maxWait);
   do {  // until there is one that has not given up before it was its turn
     const LogContextExitor waiting(log, "waitForIncoming");
-    const auto left = maxWaitMs == 0 ? 0 : uint32_t(std::max<int64_t>(end - monotonicMs(), 1));
-    if (!listener->waitReadableSocket(left, sp, log)) return {};
-    if (tls ? accepted->makeTlsChannel().scAcceptConnection(settings, *listener, makeTlsChannel(), maxWaitMs, sp, log)
+    if (!listener->waitReadableSocket(end.left(), sp, log)) return {};
+    if (tls ? accepted->makeTlsChannel().scAcceptConnection(settings, *listener, makeTlsChannel(), maxWait, sp, log)
             : listener->acceptNextConnection(*accepted->m_socket, serverSide, sp, log))
       return accepted;
   } while (sp.m_errorKind == SocketParams::kWouldBlock);

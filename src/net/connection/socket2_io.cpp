@@ -33,11 +33,11 @@ class CallParams {
 
 // ---- receiving ----
 
-bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  if (hasSshTransport()) return receiveFromChannel(*getSshTransport(), out, timeoutMs, sp, log);
+bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  if (hasSshTransport()) return receiveFromChannel(*getSshTransport(), out, maxWait, sp, log);
   if (const auto tls = tlsChannel()) {
     bool renegotiated = false, ended = false;
-    return tls->scReceiveBytes(out, timeoutMs, true, renegotiated, ended, sp, log);
+    return tls->scReceiveBytes(out, maxWait, true, renegotiated, ended, sp, log);
   }
   uint32_t count = std::min(maxBytes, 1u << 20);
   uint8_t* const room = out.getAppendPtr(count);
@@ -45,55 +45,54 @@ bool Socket2::receiveSome(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs
     sp.m_otherFailure = true;
     return refuse("Unable to allocate memory for reading the socket.", "bufSize", count, log);
   }
-  const bool received = m_socket->receiveBytes(room, count, timeoutMs, sp, log);
+  const bool received = m_socket->receiveBytes(room, count, maxWait, sp, log);
   return out.addToSize(count) && received;
 }
 
-bool Socket2::receiveBytes(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::receiveBytes(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
-  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
+  const TurnScope turn(m_receiveTurn, maxWait, sp, log);
   if (!turn) return false;
   const uint32_t before = out.getSize();
-  const bool received = receiveSome(out, maxBytes, timeoutMs, sp, log);
+  const bool received = receiveSome(out, maxBytes, maxWait, sp, log);
   m_receivedCount += out.getSize() - before;
   return received;
 }
 
 // A TLS peer may send messages without data. At the end of an SSH channel there is none either.
-bool Socket2::receiveAny(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::receiveAny(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const uint32_t before = out.getSize();
   do {
-    if (!receiveBytes(out, maxBytes, timeoutMs, sp, log)) return false;
+    if (!receiveBytes(out, maxBytes, maxWait, sp, log)) return false;
   } while (out.getSize() == before && !sp.m_sshChannelEof && !sp.m_sshChannelClosed);
   return true;
 }
 
 void Socket2::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
-                              bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
+                              bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, MaxWait maxWait,
                               SocketParams& sp, LogBase& log) {
   sp.clearResults();
-  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
+  const TurnScope turn(m_receiveTurn, maxWait, sp, log);
   writeFailed = false;
   if (!turn) return;
   const uint64_t before = total;
   if (const auto tls = tlsChannel()) {
-    tls->s2_ReadMax2Output(out, maxBytes, timeoutMs, rateMonitor, writeFailed, bytesPerSecond, total, sp, log);
+    tls->s2_ReadMax2Output(out, maxBytes, maxWait, rateMonitor, writeFailed, bytesPerSecond, total, sp, log);
   } else if (!hasSshTransport()) {
-    m_socket->receiveToOutput(out, maxBytes, chunk, rateMonitor, writeFailed, bytesPerSecond, total, timeoutMs, sp,
-                              log);
+    m_socket->receiveToOutput(out, maxBytes, chunk, rateMonitor, writeFailed, bytesPerSecond, total, maxWait, sp, log);
   } else {
-    channelToOutput(out, maxBytes, rateMonitor, writeFailed, total, timeoutMs, sp, log);
+    channelToOutput(out, maxBytes, rateMonitor, writeFailed, total, maxWait, sp, log);
   }
   m_receivedCount += total - before;
 }
 
 void Socket2::channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon* rateMonitor, bool& writeFailed,
-                              uint64_t& total, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                              uint64_t& total, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   DataBuffer piece;
   if (rateMonitor) rateMonitor->beginPerformanceChunk();
   for (uint64_t received = 0; !writeFailed && (maxBytes == 0 || received < maxBytes);) {
     piece.clear();
-    const bool goesOn = receiveSome(piece, 65536, timeoutMs, sp, log) && !sp.m_sshChannelEof && !sp.m_sshChannelClosed;
+    const bool goesOn = receiveSome(piece, 65536, maxWait, sp, log) && !sp.m_sshChannelEof && !sp.m_sshChannelClosed;
     if (maxBytes != 0 && piece.getSize() > maxBytes - received) {
       const auto wanted = uint32_t(maxBytes - received);
       pushBackReadAhead(piece.getDataAt(wanted), piece.getSize() - wanted);
@@ -108,20 +107,20 @@ void Socket2::channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon*
   if (rateMonitor) rateMonitor->endPerformanceChunk(sp.m_monitor);
 }
 
-bool Socket2::waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
-  if (hasSshTransport()) return getSshTransport()->waitReadable(getSshChannelNum(), maxWaitMs, sp, log);
+bool Socket2::waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  if (hasSshTransport()) return getSshTransport()->waitReadable(getSshChannelNum(), maxWait, sp, log);
   const auto tls = tlsChannel();
-  if (!tls) return m_socket->waitReadableSocket(maxWaitMs, sp, log);
-  if (m_receiveTurn.take(0)) {
+  if (!tls) return m_socket->waitReadableSocket(maxWait, sp, log);
+  if (m_receiveTurn.take({})) {
     const bool waiting = tls->hasReceivedData();
     m_receiveTurn.giveBack();
     sp.clearResults();
     if (waiting) return true;
   }
-  return tls->endpoint().waitReadable(maxWaitMs, sp, log);
+  return tls->endpoint().waitReadable(maxWait, sp, log);
 }
 
-bool Socket2::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(kNoWaiting, sp, log); }
+bool Socket2::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(MaxWait::none(), sp, log); }
 
 // ---- what was read ahead ----
 
@@ -137,36 +136,35 @@ void Socket2::clearReadAhead() { m_readAhead.clear(); }
 
 // ---- sending ----
 
-bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWait, MaxWait maxWait, uint32_t& sent,
                          SocketParams& sp, LogBase& log) {
   sent = 0;
   sp.clearResults();
-  const TurnScope turn(m_sendTurn, noWait ? kNoWaiting : timeoutMs, sp, log);
+  const TurnScope turn(m_sendTurn, noWait ? MaxWait::none() : maxWait, sp, log);
   if (!turn) return false;
   bool ok;
   if (hasSshTransport()) {
-    ok = sendToChannel(*getSshTransport(), data, n, noWait ? kNoWaiting : timeoutMs, sp, log);
+    ok = sendToChannel(*getSshTransport(), data, n, noWait ? MaxWait::none() : maxWait, sp, log);
     if (ok) sent = n;
   } else if (const auto tls = tlsChannel()) {
-    ok = tls->scSendBytes(static_cast<const uint8_t*>(data), n, noWait ? kNoWaiting : timeoutMs, sent, sp, log);
+    ok = tls->scSendBytes(static_cast<const uint8_t*>(data), n, noWait ? MaxWait::none() : maxWait, sent, sp, log);
   } else {
-    ok = m_socket->sendBytes(data, n, chunk, noWait, timeoutMs, sent, sp, log);
+    ok = m_socket->sendBytes(data, n, chunk, noWait, maxWait, sent, sp, log);
   }
   if (!ok || !sp.abortCheck(log)) return ok;
   sp.m_aborted = true;
   return refuse("Socket SendBytes2 aborted by application.", log);
 }
 
-bool Socket2::sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, uint32_t timeoutMs, uint32_t& sent,
+bool Socket2::sendDataBuffer(const DataBuffer& data, uint32_t chunk, bool noWait, MaxWait maxWait, uint32_t& sent,
                              SocketParams& sp, LogBase& log) {
-  return sendBytes2(data.getData(), data.getSize(), chunk, noWait, timeoutMs, sent, sp, log);
+  return sendBytes2(data.getData(), data.getSize(), chunk, noWait, maxWait, sent, sp, log);
 }
 
-bool Socket2::sendBytesChecked(const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::sendBytesChecked(const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   if (n == 0) return true;
   uint32_t sent;
-  const uint32_t timeout = timeoutMs == 0 ? 0 : std::max(timeoutMs, 3000u);
-  const bool ok = sendBytes2(data, n, 2048, false, timeout, sent, sp, log);
+  const bool ok = sendBytes2(data, n, 2048, false, maxWait.atLeast(MaxWait::ms(3000)), sent, sp, log);
   if (sent == n) return ok;
   log.LogDataUint32("numBytesToSend", n);
   return refuse("Did not send all of the bytes.", "numActuallySent", sent, log);
@@ -178,29 +176,29 @@ static void logPartialSend(uint32_t sent, uint32_t n, LogBase& log) {
   log.LogDataUint32("numBytesUnsent", n - sent);
 }
 
-bool Socket2::sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+bool Socket2::sendBytesReportPartial(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp,
                                      LogBase& log) {
   uint32_t sent;
-  if (sendBytes2(data, n, chunk, false, timeoutMs, sent, sp, log)) return true;
+  if (sendBytes2(data, n, chunk, false, maxWait, sent, sp, log)) return true;
   if (sent != 0 && sp.isTimeoutOnly()) logPartialSend(sent, n, log);
   return false;
 }
 
 // A short time-out gets a second chance once a part has left.
-bool Socket2::sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, uint32_t timeoutMs, SocketParams& sp,
+bool Socket2::sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp,
                                LogBase& log) {
   uint32_t sent;
-  if (sendBytes2(data, n, chunk, false, timeoutMs, sent, sp, log)) return true;
+  if (sendBytes2(data, n, chunk, false, maxWait, sent, sp, log)) return true;
   if (sent == 0 || !sp.isTimeoutOnly()) return false;
   logPartialSend(sent, n, log);
-  if (timeoutMs == 0 || timeoutMs >= 1500) return false;
+  if (maxWait >= MaxWait::ms(1500)) return false;
   uint32_t rest;
-  return sendBytes2(static_cast<const uint8_t*>(data) + sent, n - sent, chunk, false, timeoutMs, rest, sp, log);
+  return sendBytes2(static_cast<const uint8_t*>(data) + sent, n - sent, chunk, false, maxWait, rest, sp, log);
 }
 
 bool Socket2::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) {
   CallParams call(io);
-  return sendAllWithRetry(bytes, n, 4096, m_idleTimeoutMs, call, log);
+  return sendAllWithRetry(bytes, n, 4096, m_idleTimeout, call, log);
 }
 
 void Socket2::SendFigures::add(uint32_t n, int64_t startMs, uint64_t sentBefore) {
@@ -210,7 +208,7 @@ void Socket2::SendFigures::add(uint32_t n, int64_t startMs, uint64_t sentBefore)
     bytesPerSecond = uint32_t(double(totalSent - sentBefore) * 1000 / double(elapsed));
 }
 
-bool Socket2::sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, uint32_t timeoutMs,
+bool Socket2::sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, MaxWait maxWait,
                                      PerformanceMon* rateMonitor, bool reportProgress, SendFigures& figures,
                                      DataBuffer* lastBytes, _qxSendOnSocketCb* callback, SocketParams& sp,
                                      LogBase& log) {
@@ -228,10 +226,10 @@ bool Socket2::sendOnSocketFromSource(DataSource& source, uint64_t expectedSize, 
   while (ok && !source.endOfStream()) {
     uint32_t n = 0;
     bool ended = false;
-    ok = source.readSourcePM(block.getData(), size, n, ended, sp, timeoutMs, log);
+    ok = source.readSourcePM(block.getData(), size, n, ended, sp, maxWait, log);
     if (!ok || n == 0) break;
     tell(std::to_string(n) + " bytes");
-    ok = sendAllWithRetry(block.getData(), n, n, timeoutMs, sp, log);
+    ok = sendAllWithRetry(block.getData(), n, n, maxWait, sp, log);
     if (!ok) break;
     if (rateMonitor) rateMonitor->updatePerformance(n, sp.m_monitor);
     if (lastBytes) {
@@ -261,15 +259,15 @@ bool Socket2::deflateFromSource(DataSource& source, SocketParams& sp, LogBase& l
 // ---- as a source, and as a reader up to a match ----
 
 bool Socket2::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& endOfStream, _qxIoParams& io,
-                         uint32_t timeoutMs, LogBase& log) {
+                         MaxWait maxWait, LogBase& log) {
   numRead = 0;
   endOfStream = false;
   if (!out || maxBytes == 0) return false;
   CallParams call(io);
   SocketParams& sp = call;
   sp.clearResults();
-  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
-  if (turn && m_sourceBuffer.isEmpty()) receiveAny(m_sourceBuffer, 65536, timeoutMs, sp, log);
+  const TurnScope turn(m_receiveTurn, maxWait, sp, log);
+  if (turn && m_sourceBuffer.isEmpty()) receiveAny(m_sourceBuffer, 65536, maxWait, sp, log);
   if (!turn || m_sourceBuffer.isEmpty()) {
     sp.logSocketResults("receiveBytesFailure", log);
     endOfStream = true;
@@ -282,20 +280,20 @@ bool Socket2::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool& 
   return true;
 }
 
-bool Socket2::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, uint32_t timeoutMs,
+bool Socket2::_readSourceDb(DataBuffer& out, bool& endOfStream, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                             LogBase& log) {
   endOfStream = false;
   CallParams call(io);
   SocketParams& sp = call;
   sp.clearResults();
-  const TurnScope turn(m_receiveTurn, timeoutMs, sp, log);
+  const TurnScope turn(m_receiveTurn, maxWait, sp, log);
   if (turn && !m_sourceBuffer.isEmpty()) {
     const bool ok = out.appendDb(m_sourceBuffer);
     m_sourceBuffer.clear();
     return ok;
   }
   const uint32_t before = out.getSize();
-  const bool ok = turn && receiveAny(out, std::max(maxBytes, 4096u), timeoutMs, sp, log);
+  const bool ok = turn && receiveAny(out, std::max(maxBytes, 4096u), maxWait, sp, log);
   if (!ok && log.m_verboseLogging) sp.logSocketResults("_readSourceDb", log);
   endOfStream = out.getSize() == before;
   return ok;
@@ -306,16 +304,16 @@ bool Socket2::endOfStream() {
   return m_sourceBuffer.isEmpty() && !isConnected(true, noLog);
 }
 
-bool Socket2::readMoreForMatch(DataBuffer& out, uint32_t maxBytes, uint32_t timeoutMs, bool& endOfData, _qxIoParams& io,
+bool Socket2::readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& endOfData, _qxIoParams& io,
                                LogBase& log) {
   endOfData = false;
   CallParams call(io);
   SocketParams& sp = call;
-  if (timeoutMs == 0) {
+  if (maxWait.isNone()) {
     if (!pollDataAvailable(sp, log)) return false;
-    timeoutMs = 30000;
+    maxWait = MaxWait::ms(30000);
   }
-  if (!receiveAny(out, maxBytes, timeoutMs, sp, log)) return false;
+  if (!receiveAny(out, maxBytes, maxWait, sp, log)) return false;
   endOfData = sp.m_sshChannelEof;
   return true;
 }

@@ -40,7 +40,7 @@ Ref<Socket2> Socket2::cloneForNewSshChannel(LogBase& log) {
     return {};
   }
   const Ref<Socket2> clone = createNew();
-  clone->m_idleTimeoutMs = getIdleTimeoutMs();
+  clone->m_idleTimeout = getIdleTimeout();
   clone->m_socket->copyOptionsFrom(*m_socket);
   clone->setSshTransport(getSshTransport(), kNoSshChannel);
   return clone;
@@ -136,7 +136,7 @@ bool Socket2::sshCloseTunnel(SocketParams& sp, LogBase& log) {
   return true;
 }
 
-bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const uint32_t channel = getSshChannelNum();
   if (!isChannel(channel)) {
     sp.m_connectionClosed = true;
@@ -145,7 +145,7 @@ bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, uint32_t timeou
   SshReadParams params;
   params.m_channelNum = channel;
   params.m_out = &out;
-  params.setIdleTimeout(timeoutMs);
+  params.m_idleTimeout = maxWait;
   const bool received = road.readChannelData(channel, params, sp, log);
   sp.m_sshChannelEof = params.m_receivedEof;
   sp.m_sshChannelClosed = params.m_receivedClose;
@@ -161,7 +161,7 @@ bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, uint32_t timeou
   return received && params.m_receivedClose;
 }
 
-bool Socket2::sendToChannel(SshRoad& road, const void* data, uint32_t n, uint32_t timeoutMs, SocketParams& sp,
+bool Socket2::sendToChannel(SshRoad& road, const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp,
                             LogBase& log) {
   const uint32_t channel = getSshChannelNum();
   if (!isChannel(channel)) {
@@ -170,7 +170,7 @@ bool Socket2::sendToChannel(SshRoad& road, const void* data, uint32_t n, uint32_
   }
   SshReadParams params;
   params.m_channelNum = channel;
-  params.setIdleTimeout(timeoutMs);
+  params.m_idleTimeout = maxWait;
   return road.sendChannelData(channel, data, n, params, sp, log);
 }
 

@@ -9,10 +9,10 @@ bool Socket2::sshTunnel(std::string_view host, uint32_t port, _clsTcp& settings,
   const LogContextExitor context(log, "sshTunnel");
   dropSshTransport();
   const Ref<SshRoad> road = SshRoad::createNew();
-  log.LogDataUint32("tunnelIdleTimeoutMs", m_idleTimeoutMs);
-  log.LogDataUint32("tunnelConnectTimeoutMs", settings.m_connectTimeoutMs);
+  log.LogDataUint32("tunnelIdleTimeoutMs", getIdleTimeout().inMs());
+  log.LogDataUint32("tunnelConnectTimeoutMs", settings.m_connectTimeout.inMs());
   road->setKeepAliveMs(20000);
-  road->setIdleTimeoutMs(m_idleTimeoutMs);
+  road->setIdleTimeout(m_idleTimeout);
   if (!road->connectRoad(trimmedView(host), port, settings, sp, log)) return false;
   if (const auto socket = road->getUnderlyingSocket()) socket->copyOptionsFrom(*m_socket);
   setSshTransport(road, kNoSshChannel);

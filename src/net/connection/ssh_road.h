@@ -22,19 +22,14 @@ constexpr uint32_t kNoSshChannel = 0xFFFFFFFF;
 // One read, send or close on a channel: what is wanted, and how it went.
 struct SshReadParams {
   uint32_t m_channelNum = kNoSshChannel;
-  uint32_t m_idleTimeoutMs = 60000;  // 0: no waiting
-  uint32_t m_readTimeoutMs = 0;      // for the whole operation; 0: no limit
-  DataBuffer* m_out = nullptr;       // reads append
+  MaxWait m_idleTimeout = MaxWait::ms(60000);
+  MaxWait m_readTimeout = MaxWait::hours();  // for the whole operation
+  DataBuffer* m_out = nullptr;               // reads append
 
   bool m_receivedEof = false;
   bool m_receivedClose = false;
   bool m_channelGone = false;
   bool m_disconnected = false;  // from the SSH server
-
-  // Of what callers pass to connections.
-  void setIdleTimeout(uint32_t timeoutMs) {
-    m_idleTimeoutMs = timeoutMs == kNoWaiting ? 0 : timeoutMs == 0 ? kSixHoursMs : timeoutMs;
-  }
 };
 
 class SshRoad : public RefCountedObject {
@@ -50,8 +45,8 @@ class SshRoad : public RefCountedObject {
   virtual bool sendDisconnect(SocketParams& sp, LogBase& log) = 0;
   virtual void closeConnection(LogBase& log) = 0;
   virtual bool isConnected(LogBase& log) = 0;
-  virtual void setIdleTimeoutMs(uint32_t ms) = 0;
-  virtual uint32_t getIdleTimeoutMs() const = 0;
+  virtual void setIdleTimeout(MaxWait time) = 0;
+  virtual MaxWait getIdleTimeout() const = 0;
   virtual void setKeepAliveMs(uint32_t ms) = 0;  // how long it may be silent; 0: forever
   // The socket that carries it, for addresses and options; null without one.
   virtual std::shared_ptr<TolvaneSocket> getUnderlyingSocket() const = 0;
@@ -72,7 +67,7 @@ class SshRoad : public RefCountedObject {
                                LogBase& log) = 0;
   // These count what is buffered for the channel already.
   virtual bool pollDataAvailable(uint32_t channel, SocketParams& sp, LogBase& log) = 0;
-  virtual bool waitReadable(uint32_t channel, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) = 0;
+  virtual bool waitReadable(uint32_t channel, MaxWait maxWait, SocketParams& sp, LogBase& log) = 0;
   virtual bool addToSocketSet(uint32_t channel, TolvaneFdSet& set, int id) = 0;
 };
 

@@ -406,7 +406,8 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
   MemoryDataSource source;
   source.initializeMemSource(deflated.getData(), deflated.getSize());
   _qxIoParams io;
-  if (TolvaneDeflate::inflateFromSource(false, source, limited, false, io, 0, log, &report) && report.finished)
+  if (TolvaneDeflate::inflateFromSource(false, source, limited, false, io, MaxWait::hours(), log, &report) &&
+      report.finished)
     return true;
   content.clear();
   return refuse("Failed to zip inflate the data.", log);

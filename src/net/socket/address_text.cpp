@@ -15,7 +15,8 @@ bool isUnroutableIpv4(const char* text) {
 }
 
 std::string getOfficialHostname(const std::string& name, SocketParams& sp, LogBase& log) {
-  const auto found = askSystem<std::string>([name](std::string& out) { out = officialHostName(name); }, 5000, sp, log);
+  const auto found =
+      askSystem<std::string>([name](std::string& out) { out = officialHostName(name); }, MaxWait::ms(5000), sp, log);
   return found ? *found : "";
 }
 

@@ -16,7 +16,7 @@
 namespace tolvane {
 
 template <class Answer, class Ask>
-std::shared_ptr<Answer> askSystem(Ask ask, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+std::shared_ptr<Answer> askSystem(Ask ask, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   struct Question {
     Answer answer;
     WakeUpHandle done;
@@ -32,7 +32,7 @@ std::shared_ptr<Answer> askSystem(Ask ask, uint32_t timeoutMs, SocketParams& sp,
     refuse("Failed to start background thread for resolving domain name.", log);
     return nullptr;
   }
-  const WaitResult result = waitForSocket(done, SocketSide::Receive, timeoutMs == 0 ? UINT32_MAX : timeoutMs, sp, log);
+  const WaitResult result = waitForSocket(done, SocketSide::Receive, maxWait, sp, log);
   if (result == WaitResult::Aborted) log.LogError("DNS lookup aborted by application callback");
   if (result == WaitResult::TimedOut) log.LogError("Timeout in resolving domain name.");
   if (result != WaitResult::Ready || !question->done.isRung()) return nullptr;

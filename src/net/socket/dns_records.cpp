@@ -12,8 +12,8 @@ static bool query(std::string_view name, DnsType type, SocketParams& sp, LogBase
     DnsStatus status = kDnsServerFailure;
   };
   const auto answer = askSystem<Answer>(
-      [name = std::string(name), type](Answer& out) { out.status = queryDns(name, type, out.records); }, 15000, sp,
-      log);
+      [name = std::string(name), type](Answer& out) { out.status = queryDns(name, type, out.records); },
+      MaxWait::ms(15000), sp, log);
   if (answer) records = std::move(answer->records);
   // A domain that takes no mail says so with one server without a name.
   const bool none = type == DnsType::Mx && records.size() == 1 && records.front().text.empty();

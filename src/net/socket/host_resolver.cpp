@@ -24,7 +24,7 @@ static bool cleanHost(std::string_view host, StringBuffer& out, LogBase& log) {
   return refuse("Invalid hostname for resolving hostname to IP address.", "hostname", std::string(host).c_str(), log);
 }
 
-bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeoutMs, bool& cached, SocketParams& sp,
+bool resolveHostname6(std::string_view host, HostFamily family, MaxWait maxWait, bool& cached, SocketParams& sp,
                       LogBase& log, std::vector<SocketAddress>& addresses) {
   const LogContextExitor context(log, "resolveHostname6");
   StringBuffer cleaned;
@@ -44,7 +44,7 @@ bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeout
       [name, family](Answer& out) {
         if (!hostLookUp.load()(name.c_str(), family, out.addresses)) out.error = getLastError();
       },
-      timeoutMs, sp, log);
+      maxWait, sp, log);
   if (!answer) return false;
   if (!answer->addresses.empty()) {
     addresses = std::move(answer->addresses);
@@ -55,24 +55,20 @@ bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeout
   return refuse("Failed to get host address info. (3)", "hostOrIpAddr", cleaned, log);
 }
 
-static bool findIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address) {
+static bool findIpv4(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address) {
   std::vector<SocketAddress> addresses;
   bool cached = true;
-  if (!resolveHostname6(host, HostFamily::Ipv4, timeoutMs, cached, sp, log, addresses)) return false;
+  if (!resolveHostname6(host, HostFamily::Ipv4, maxWait, cached, sp, log, addresses)) return false;
   address.setString(ipAddressText(addresses.front().ip));
   if (sp.m_monitor) sp.m_monitor->progressInfo("ResolvedToIp", address.getString());
   return true;
 }
 
-bool domainLookupIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
-                      StringBuffer& address) {
+bool domainLookupIpv4(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address) {
   const LogContextExitor context(log, "domainLookup_ipv4");
   address.clear();
-  const int64_t end = monotonicMs() + timeoutMs;
-  const auto find = [&](std::string_view name) {
-    const uint32_t left = timeoutMs == 0 ? 0 : uint32_t(std::max<int64_t>(end - monotonicMs(), 1));
-    return findIpv4(name, left, sp, log, address);
-  };
+  const Deadline end(maxWait);
+  const auto find = [&](std::string_view name) { return findIpv4(name, end.left(), sp, log, address); };
   const auto gaveUp = [&] { return sp.m_aborted || sp.m_timedOut; };
   if (find(host)) return true;
   StringBuffer name(host);
@@ -86,7 +82,7 @@ bool domainLookupIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& s
   return find(name.view());
 }
 
-bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address) {
+bool dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address) {
   const LogContextExitor context(log, "dnsLookup");
   sp.clearResults();
   StringBuffer name(host);
@@ -95,7 +91,7 @@ bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogB
   if (name.isEmpty()) return refuse("DNS lookup failed; domain name is empty", log);
   if (name.equalsIgnoreCase("localhost")) return address.setString("127.0.0.1");
   if (ipAddressBytes(name.getString()).size() == 4) return address.setStringSb(name);
-  if (domainLookupIpv4(name.view(), timeoutMs, sp, log, address)) return true;
+  if (domainLookupIpv4(name.view(), maxWait, sp, log, address)) return true;
   return refuse("DNS lookup failed.", "domain", name, log);
 }
 

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/call/max_wait.h"
 #include "platform/socket_api.h"
 
 namespace tolvane {
@@ -18,14 +19,14 @@ class StringBuffer;
 
 // All addresses of a name, in the system's order. A scheme, a path and a port around the name are left out. `cached`:
 // whether an answer from the cache will do, and then whether it was one.
-bool resolveHostname6(std::string_view host, HostFamily family, uint32_t timeoutMs, bool& cached, SocketParams& sp,
+bool resolveHostname6(std::string_view host, HostFamily family, MaxWait maxWait, bool& cached, SocketParams& sp,
                       LogBase& log, std::vector<SocketAddress>& addresses);
 
 // The text of an IPv4 address. The name may need some cleaning, or "www." in front.
-bool domainLookupIpv4(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address);
+bool domainLookupIpv4(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address);
 
 // The same for callers that have no connection: an address is its own answer, and "localhost" is 127.0.0.1.
-bool dnsLookup(std::string_view host, uint32_t timeoutMs, SocketParams& sp, LogBase& log, StringBuffer& address);
+bool dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address);
 
 inline constinit std::atomic<decltype(&lookUpHost)> hostLookUp{lookUpHost};  // tests put their own in its place
 

@@ -14,12 +14,12 @@ bool TolvaneFdSet::addSocket(SocketHandle socket, int id) {
   return true;
 }
 
-bool TolvaneFdSet::fdSetSelect(uint32_t timeoutMs, bool forRead, SocketParams& sp, LogBase& log, int& numReady) {
+bool TolvaneFdSet::fdSetSelect(MaxWait maxWait, bool forRead, SocketParams& sp, LogBase& log, int& numReady) {
   numReady = -1;
   if (m_members.empty()) return refuse("No sockets exists for fdSetSelect.", log);
   std::vector<SocketWait> waits;
   for (const Member& member : m_members) waits.push_back({member.socket, forRead, !forRead});
-  const WaitResult result = waitForSockets(waits.data(), waits.size(), timeoutMs, sp, log);
+  const WaitResult result = waitForSockets(waits.data(), waits.size(), maxWait, sp, log);
   std::vector<Member> ready;
   for (size_t i = 0; i < waits.size(); ++i)
     if (waits[i].canRead || waits[i].canWrite) ready.push_back(m_members[i]);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/call/max_wait.h"
 #include "platform/socket_api.h"
 
 namespace tolvane {
@@ -18,7 +19,7 @@ class TolvaneFdSet {
 
   // Waits until some can be read from, or written to; only these are left in the set. There are none after the time-out
   // and after an abort, as sp tells. False when the set is empty or the system refuses.
-  bool fdSetSelect(uint32_t timeoutMs, bool forRead, SocketParams& sp, LogBase& log, int& numReady);
+  bool fdSetSelect(MaxWait maxWait, bool forRead, SocketParams& sp, LogBase& log, int& numReady);
 
   int getIdAt(int index) const;  // -1 beyond the last one, here and below
 

@@ -9,9 +9,9 @@
 namespace tolvane {
 
 // How long a wait may go on without asking whether to stop.
-static uint32_t stepOf(const SocketParams& sp) {
-  if (sp.m_monitor && sp.m_monitor->m_heartbeatMs != 0) return std::max(sp.m_monitor->m_heartbeatMs, 50u);
-  return sp.isAsyncCall() ? 66 : 333;
+static MaxWait stepOf(const SocketParams& sp) {
+  if (sp.m_monitor && sp.m_monitor->m_heartbeatMs != 0) return MaxWait::ms(std::max(sp.m_monitor->m_heartbeatMs, 50u));
+  return MaxWait::ms(sp.isAsyncCall() ? 66 : 333);
 }
 
 static WaitResult abortedBy(SocketParams& sp) {
@@ -26,13 +26,12 @@ static int waitOnce(SocketWait* sockets, size_t count, uint32_t ms) {
 }
 
 // The last entry is for the call's wake-up handle.
-static WaitResult waitForAll(SocketWait* all, size_t count, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+static WaitResult waitForAll(SocketWait* all, size_t count, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   if (sp.m_wakeUp) all[count - 1] = {sp.m_wakeUp->handle(), true};
-  const int64_t end = monotonicMs() + timeoutMs;
-  const uint32_t step = stepOf(sp);
-  for (uint32_t next = step / 2;; next = step) {
-    const int64_t left = std::max<int64_t>(end - monotonicMs(), 0);
-    const int ready = waitOnce(all, count, uint32_t(std::min<int64_t>(left, next)));
+  const Deadline end(maxWait);
+  const MaxWait step = stepOf(sp);
+  for (MaxWait next = MaxWait::ms(step.inMs() / 2);; next = step) {
+    const int ready = waitOnce(all, count, end.left().atMost(next).inMs());
     if (ready < 0) {
       sp.m_fatalError = true;
       return WaitResult::Failed;
@@ -40,29 +39,29 @@ static WaitResult waitForAll(SocketWait* all, size_t count, uint32_t timeoutMs, 
     if (sp.m_wakeUp && sp.m_wakeUp->isRung()) return abortedBy(sp);
     if (ready > 0) return WaitResult::Ready;
     if (sp.abortCheck(log)) return abortedBy(sp);
-    if (monotonicMs() >= end) {
+    if (end.isOver()) {
       sp.m_timedOut = true;
       return WaitResult::TimedOut;
     }
   }
 }
 
-WaitResult waitForSockets(SocketWait* sockets, size_t count, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+WaitResult waitForSockets(SocketWait* sockets, size_t count, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   std::vector<SocketWait> all(sockets, sockets + count);
   all.emplace_back();
-  const WaitResult result = waitForAll(all.data(), all.size(), timeoutMs, sp, log);
+  const WaitResult result = waitForAll(all.data(), all.size(), maxWait, sp, log);
   std::copy_n(all.begin(), count, sockets);
   return result;
 }
 
-WaitResult waitForSocket(SocketHandle socket, SocketSide side, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+WaitResult waitForSocket(SocketHandle socket, SocketSide side, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   SocketWait all[] = {{socket, side != SocketSide::Send, side != SocketSide::Receive}, {}};
-  return waitForAll(all, 2, timeoutMs, sp, log);
+  return waitForAll(all, 2, maxWait, sp, log);
 }
 
-bool sleepUnlessAborted(uint32_t ms, SocketParams& sp, LogBase& log) {
+bool sleepUnlessAborted(MaxWait time, SocketParams& sp, LogBase& log) {
   const bool timedOut = sp.m_timedOut;
-  const bool aborted = waitForSocket(kNoSocket, SocketSide::Receive, ms, sp, log) == WaitResult::Aborted;
+  const bool aborted = waitForSocket(kNoSocket, SocketSide::Receive, time, sp, log) == WaitResult::Aborted;
   sp.m_timedOut = timedOut;
   return !aborted;
 }

@@ -14,7 +14,7 @@ TolvaneSocket::TolvaneSocket() : m_flow(std::make_unique<Flow>()) {}
 
 TolvaneSocket::~TolvaneSocket() {
   LogNull noLog;
-  terminateConnection(false, 10, nullptr, noLog);
+  terminateConnection(false, MaxWait::ms(10), nullptr, noLog);
 }
 
 // ---- the handle ----
@@ -46,7 +46,7 @@ void TolvaneSocket::letGo() {
 
 void TolvaneSocket::takeSocketFrom(TolvaneSocket& other) {
   LogNull noLog;
-  terminateConnection(false, 10, nullptr, noLog);
+  terminateConnection(false, MaxWait::ms(10), nullptr, noLog);
   const bool listening = other.m_listening;
   const Handle open = other.current();
   other.adopt(nullptr, false);
@@ -94,20 +94,18 @@ bool TolvaneSocket::sendFinOnly(LogBase& log) {
   return false;
 }
 
-bool TolvaneSocket::awaitPeerClose(SocketHandle socket, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
-  constexpr uint32_t kLongest = 30000;
-  const int64_t end = monotonicMs() + (maxWaitMs == 0 ? kLongest : std::min(maxWaitMs, kLongest));
+bool TolvaneSocket::awaitPeerClose(SocketHandle socket, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log) {
+  const Deadline end(maxWait.atMost(MaxWait::ms(30000)));
   SocketParams sp(monitor);
   for (char dropped[16384];;) {
     const int64_t n = receiveFromSocket(socket, dropped, sizeof dropped);
     if (n == 0) return true;
-    const int64_t left = end - monotonicMs();
-    if (left <= 0 || (n < 0 && getLastError() != kSocketWouldBlock)) return false;
-    if (n < 0 && waitForSocket(socket, SocketSide::Receive, uint32_t(left), sp, log) != WaitResult::Ready) return false;
+    if (end.isOver() || (n < 0 && getLastError() != kSocketWouldBlock)) return false;
+    if (n < 0 && waitForSocket(socket, SocketSide::Receive, end.left(), sp, log) != WaitResult::Ready) return false;
   }
 }
 
-bool TolvaneSocket::terminateConnection(bool force, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log) {
+bool TolvaneSocket::terminateConnection(bool force, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log) {
   const Handle open = current();
   if (force && open) shutdownSocket(open->handle, SocketSide::Both);  // ends a close in another thread, too
   const Busy closing(m_closing);
@@ -122,7 +120,7 @@ bool TolvaneSocket::terminateConnection(bool force, uint32_t maxWaitMs, Progress
       letGo();
       return false;
     }
-    clean = awaitPeerClose(open->handle, maxWaitMs, monitor, log);
+    clean = awaitPeerClose(open->handle, maxWait, monitor, log);
     if (clean && log.m_verboseLogging) log.LogInfo("TCP connection cleanly closed by peer.");
   }
   letGo();

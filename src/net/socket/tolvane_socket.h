@@ -4,9 +4,8 @@
 // One thread may receive while another sends; a second receiver or sender is refused. Any thread may close: that wakes
 // those who wait, and the system's handle lives until the last of them has left. Hold sockets by shared_ptr.
 //
-// All time-outs are milliseconds. 0 means the default: hours. kNoWaiting asks for what is there already. Every wait
-// asks for aborts, ends when the call's wake-up handle rings, and lends the locks of the calling object (lent_locks.h).
-// What went wrong stands in the call's SocketParams.
+// Every wait asks for aborts, ends when the call's wake-up handle rings, and lends the locks of the calling object
+// (lent_locks.h). What went wrong stands in the call's SocketParams.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -26,8 +25,6 @@ class PerformanceMon;
 class TolvaneFdSet;
 class _clsTcp;
 class _qxOutput;
-
-constexpr uint32_t kNoWaiting = ReadUntilMatchSrc::kNoWaiting, kSixHoursMs = ReadUntilMatchSrc::kSixHoursMs;
 
 // Why no connection could be made, as the property ConnectFailReason tells it. The TLS engine adds those from 100 on.
 enum ConnectFailReason : uint32_t {
@@ -66,7 +63,7 @@ class TolvaneSocket {
   bool passiveClose(LogBase& log);  // after the peer has closed
   bool sendFinOnly(LogBase& log);   // ends our side; the peer may go on
   // Ends our side and waits for the peer to end his, 30 seconds at most. True: that was clean. By force: at once.
-  bool terminateConnection(bool force, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
+  bool terminateConnection(bool force, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log);
 
   // ---- listening, at the address of the settings ----
   bool bindAndListenPortRange(_clsTcp& settings, uint32_t firstPort, uint32_t lastPort, int backlog, uint32_t& port,
@@ -78,22 +75,22 @@ class TolvaneSocket {
 
   // ---- receiving ----
   // One receive of at most 1 MB; count becomes what came.
-  bool receiveBytes(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool receiveBytesExact(void* out, uint32_t n, uint32_t timeoutMs, uint32_t& received, SocketParams& sp, LogBase& log);
+  bool receiveBytes(void* out, uint32_t& count, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool receiveBytesExact(void* out, uint32_t n, MaxWait maxWait, uint32_t& received, SocketParams& sp, LogBase& log);
   // Until the peer closes or maxBytes (0: no limit) have come. sp and writeFailed tell how it ended.
   void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunkSize, PerformanceMon* rateMonitor,
-                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
-                       SocketParams& sp, LogBase& log);
+                       bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, MaxWait maxWait, SocketParams& sp,
+                       LogBase& log);
 
   // ---- sending ----
   // In pieces of chunkSize, so that progress is told and aborts are asked for. noWait: only what fits into the system's
   // buffer.
-  bool sendBytes(const void* data, uint32_t n, uint32_t chunkSize, bool noWait, uint32_t idleTimeoutMs, uint32_t& sent,
+  bool sendBytes(const void* data, uint32_t n, uint32_t chunkSize, bool noWait, MaxWait idleTimeout, uint32_t& sent,
                  SocketParams& sp, LogBase& log);
 
   // ---- waiting ----
-  bool waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool waitReadableSocket(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool waitWriteableSocket(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool isConnected(LogBase& log);  // looks whether the peer has closed
   bool addToSocketSet(TolvaneFdSet& set, int id) const;
 
@@ -130,18 +127,18 @@ class TolvaneSocket {
   Handle current() const;
   void adopt(Handle handle, bool listening);
   void letGo();
-  static bool awaitPeerClose(SocketHandle socket, uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log);
+  static bool awaitPeerClose(SocketHandle socket, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log);
 
   Handle createSocket(bool ipv6, _clsTcp& settings, LogBase& log);
   static bool bindTo(const OpenSocket& socket, _clsTcp& settings, uint32_t port, LogBase& log);
   bool connect(SocketAddress address, uint16_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
-  bool awaitConnection(const Handle& socket, const SocketAddress& address, uint32_t timeoutMs, SocketParams& sp,
+  bool awaitConnection(const Handle& socket, const SocketAddress& address, MaxWait maxWait, SocketParams& sp,
                        LogBase& log);
   Handle createForListening(_clsTcp& settings, LogBase& log);
   bool listen(Handle socket, int backlog, LogBase& log);
 
   bool mayReceive(const Busy& receiving, SocketParams& sp, LogBase& log);
-  bool receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool receiveOnce(void* out, uint32_t& count, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool sendSome(const OpenSocket& socket, const uint8_t* from, uint32_t n, uint32_t& sent, SocketParams& sp,
                 LogBase& log);
   void setBufferSize(SocketOption option, std::atomic<uint32_t>& kept, uint32_t n, LogBase& log);

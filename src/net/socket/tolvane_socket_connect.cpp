@@ -43,7 +43,7 @@ static bool findAddresses(const StringBuffer& host, const _clsTcp& settings, boo
     cached = false;
     return true;
   }
-  if (resolveHostname6(host.view(), HostFamily::Any, settings.m_connectTimeoutMs, cached, sp, log, addresses))
+  if (resolveHostname6(host.view(), HostFamily::Any, settings.m_connectTimeout, cached, sp, log, addresses))
     return true;
   sp.m_otherFailure = true;
   sp.m_failReason = sp.m_aborted ? kFailAborted : sp.m_timedOut ? kFailDnsTimeout : kFailDnsLookup;
@@ -62,7 +62,7 @@ bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp&
   if (log.m_verboseLogging) {
     log.LogDataSb("domainOrIpAddress", name);
     log.LogDataUint32("port", port);
-    log.LogDataUint32("connectTimeoutMs", settings.m_connectTimeoutMs);
+    log.LogDataUint32("connectTimeoutMs", settings.m_connectTimeout.inMs());
   }
   sp.clearResults();
   tell(sp, "SocketConnect", host, port);
@@ -144,7 +144,7 @@ bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& setti
   }
   m_serverSide = false;
   adopt(socket, false);  // from now on another thread can close it
-  if (!awaitConnection(socket, address, settings.m_connectTimeoutMs, sp, log)) {
+  if (!awaitConnection(socket, address, settings.m_connectTimeout, sp, log)) {
     closeSocketNow();
     return false;
   }
@@ -158,17 +158,16 @@ bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& setti
   return true;
 }
 
-bool TolvaneSocket::awaitConnection(const Handle& socket, const SocketAddress& address, uint32_t timeoutMs,
+bool TolvaneSocket::awaitConnection(const Handle& socket, const SocketAddress& address, MaxWait maxWait,
                                     SocketParams& sp, LogBase& log) {
   const ConnectStart start = startConnect(socket->handle, address);
   if (start == ConnectStart::Waiting) {
-    const WaitResult result =
-        waitForSocket(socket->handle, SocketSide::Send, timeoutMs == 0 ? kSixHoursMs : timeoutMs, sp, log);
+    const WaitResult result = waitForSocket(socket->handle, SocketSide::Send, maxWait, sp, log);
     if (result != WaitResult::Ready) {
       sp.m_failReason = result == WaitResult::Aborted    ? kFailAborted
                         : result == WaitResult::TimedOut ? kFailTimeout
                                                          : kFailRejected;
-      log.LogDataUint32("timeoutMs", timeoutMs);
+      log.LogDataUint32("timeoutMs", maxWait.inMs());
       sp.logSocketResults("failedWaitToConnect", log);
       return false;
     }

@@ -7,8 +7,6 @@
 
 namespace tolvane {
 
-constexpr uint32_t kLongestReceive = 201600000;  // what a time-out of 0 means here
-
 // ---- receiving ----
 
 bool TolvaneSocket::mayReceive(const Busy& receiving, SocketParams& sp, LogBase& log) {
@@ -21,7 +19,7 @@ bool TolvaneSocket::mayReceive(const Busy& receiving, SocketParams& sp, LogBase&
                 log);
 }
 
-bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   constexpr uint32_t kCharged = 4096;  // to the limit, before it is known how much will come
   const uint32_t most = std::min(count, 1u << 20);
   count = 0;
@@ -61,11 +59,11 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
       m_connected = false;
       return refuse("Failed to receive data on the TCP socket", log);
     }
-    if (timeoutMs == kNoWaiting) {
+    if (maxWait.isNone()) {
       sp.m_timedOut = true;
       return false;
     }
-    switch (waitForSocket(open->handle, SocketSide::Receive, timeoutMs == 0 ? kLongestReceive : timeoutMs, sp, log)) {
+    switch (waitForSocket(open->handle, SocketSide::Receive, maxWait, sp, log)) {
       case WaitResult::Ready:
         break;
       case WaitResult::TimedOut:
@@ -78,27 +76,27 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, uint32_t timeoutMs, 
   }
 }
 
-bool TolvaneSocket::receiveBytes(void* out, uint32_t& count, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool TolvaneSocket::receiveBytes(void* out, uint32_t& count, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const Busy receiving(m_receiving);
   if (!mayReceive(receiving, sp, log)) count = 0;
-  return count == 0 ? !sp.hasAnyError() : receiveOnce(out, count, timeoutMs, sp, log);
+  return count == 0 ? !sp.hasAnyError() : receiveOnce(out, count, maxWait, sp, log);
 }
 
-bool TolvaneSocket::receiveBytesExact(void* out, uint32_t n, uint32_t timeoutMs, uint32_t& received, SocketParams& sp,
+bool TolvaneSocket::receiveBytesExact(void* out, uint32_t n, MaxWait maxWait, uint32_t& received, SocketParams& sp,
                                       LogBase& log) {
   received = 0;
   const Busy receiving(m_receiving);
   if (!mayReceive(receiving, sp, log)) return false;
   while (received < n) {
     uint32_t count = n - received;
-    if (!receiveOnce(static_cast<uint8_t*>(out) + received, count, timeoutMs, sp, log)) return false;
+    if (!receiveOnce(static_cast<uint8_t*>(out) + received, count, maxWait, sp, log)) return false;
     received += count;
   }
   return true;
 }
 
 void TolvaneSocket::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunkSize, PerformanceMon* rateMonitor,
-                                    bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, uint32_t timeoutMs,
+                                    bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, MaxWait maxWait,
                                     SocketParams& sp, LogBase& log) {
   writeFailed = false;
   bytesPerSecond = 0;
@@ -115,7 +113,7 @@ void TolvaneSocket::receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t 
   if (rateMonitor) rateMonitor->beginPerformanceChunk();
   for (;;) {
     uint32_t count = maxBytes == 0 ? size : uint32_t(std::min<uint64_t>(size, maxBytes - received));
-    if (!receiveBytes(block.getData(), count, timeoutMs, sp, log)) break;
+    if (!receiveBytes(block.getData(), count, maxWait, sp, log)) break;
     received += count;
     total += count;
     if (rateMonitor) rateMonitor->updatePerformance(count, sp.m_monitor);
@@ -157,7 +155,7 @@ bool TolvaneSocket::sendSome(const OpenSocket& socket, const uint8_t* from, uint
   return refuse("Socket send aborted by application", log);
 }
 
-bool TolvaneSocket::sendBytes(const void* data, uint32_t n, uint32_t chunkSize, bool noWait, uint32_t idleTimeoutMs,
+bool TolvaneSocket::sendBytes(const void* data, uint32_t n, uint32_t chunkSize, bool noWait, MaxWait idleTimeout,
                               uint32_t& sent, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   sent = 0;
@@ -192,10 +190,10 @@ bool TolvaneSocket::sendBytes(const void* data, uint32_t n, uint32_t chunkSize, 
       sp.m_sendWouldBlock = true;
       return false;
     }
-    if (!waitWriteableSocket(idleTimeoutMs, sp, log)) {
+    if (!waitWriteableSocket(idleTimeout, sp, log)) {
       if (!sp.m_timedOut)
         return refuse(sp.m_aborted ? "Socket send aborted by application" : "Socket send failed.", log);
-      return refuse("Socket send idle timeout", "idleTimeoutMs_wf", idleTimeoutMs, log);
+      return refuse("Socket send idle timeout", "idleTimeoutMs_wf", idleTimeout.inMs(), log);
     }
   }
   return true;
@@ -203,27 +201,25 @@ bool TolvaneSocket::sendBytes(const void* data, uint32_t n, uint32_t chunkSize, 
 
 // ---- waiting ----
 
-static bool waitFor(SocketHandle socket, SocketSide side, uint32_t timeoutMs, uint32_t longest, SocketParams& sp,
-                    LogBase& log) {
+static bool waitFor(SocketHandle socket, SocketSide side, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   if (socket == kNoSocket) {
     sp.m_fatalError = true;
     return refuse("Invalid socket.", log);
   }
-  const uint32_t wait = timeoutMs == kNoWaiting ? 0 : timeoutMs == 0 ? longest : timeoutMs;
-  const WaitResult result = waitForSocket(socket, side, wait, sp, log);
+  const WaitResult result = waitForSocket(socket, side, maxWait, sp, log);
   if (result == WaitResult::Aborted) log.LogError("socket operation aborted by application");
   return result == WaitResult::Ready;
 }
 
-bool TolvaneSocket::waitReadableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool TolvaneSocket::waitReadableSocket(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const Handle open = current();
-  return waitFor(open ? open->handle : kNoSocket, SocketSide::Receive, timeoutMs, kLongestReceive, sp, log);
+  return waitFor(open ? open->handle : kNoSocket, SocketSide::Receive, maxWait, sp, log);
 }
 
-bool TolvaneSocket::waitWriteableSocket(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool TolvaneSocket::waitWriteableSocket(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const Handle open = current();
-  return waitFor(open ? open->handle : kNoSocket, SocketSide::Send, timeoutMs, kSixHoursMs, sp, log);
+  return waitFor(open ? open->handle : kNoSocket, SocketSide::Send, maxWait, sp, log);
 }
 
 bool TolvaneSocket::isConnected(LogBase& log) {

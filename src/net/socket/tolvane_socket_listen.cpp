@@ -56,11 +56,10 @@ bool TolvaneSocket::listenOnPort(_clsTcp& settings, uint32_t& port, int backlog,
   if (port > kLargestPort) return refuse("This is no port number.", "port", port, log);
   Handle socket = createForListening(settings, log);
   if (!socket) return false;
-  const uint32_t timeout = settings.m_connectTimeoutMs;
-  const int64_t end = monotonicMs() + (timeout >= 1 && timeout < 2000 ? timeout : 2000);
+  const Deadline end(settings.m_connectTimeout.atMost(MaxWait::ms(2000)));
   LogNull noLog;
   for (LogBase* messages = &log; !bindTo(*socket, settings, port, *messages); messages = &noLog)
-    if (getLastError() != kSocketAddressInUse || monotonicMs() >= end || !sleepUnlessAborted(100, sp, log))
+    if (getLastError() != kSocketAddressInUse || end.isOver() || !sleepUnlessAborted(MaxWait::ms(100), sp, log))
       return false;
   SocketAddress name;
   if (port == 0 && !getSocketName(socket->handle, name))

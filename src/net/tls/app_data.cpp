@@ -27,7 +27,7 @@ bool TlsProtocol::receiveApplicationData(DataBuffer& out, bool returnAfterRenego
       const Received received = receiveWhatIsThere(out, returnAfterRenegotiation, renegotiated, io);
       if (received != Received::Nothing) return received == Received::Data;
     }
-    if (io.timeoutMs != kNoWaiting && io.endpoint.waitReadable(io.timeoutMs, sp, log)) continue;
+    if (!io.maxWait.isNone() && io.endpoint.waitReadable(io.maxWait, sp, log)) continue;
     if (sp.isTimeoutOnly() && !sp.m_logTimeout) return false;
     log.LogError("Failed to receive more TLS application data.");
     sp.logSocketResults("tlsApp", log);
@@ -55,7 +55,7 @@ TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool retu
   if (m_closeNotifyReceived) {
     log.LogError("Already received close-notify.");
     sp.m_closeNotifyReceived = true;
-    io.endpoint.terminate(50, sp.m_monitor, log, false);
+    io.endpoint.terminate(MaxWait::ms(50), sp.m_monitor, log, false);
     sp.setConnectionClosed();
     return Received::Failure;
   }
@@ -67,7 +67,7 @@ TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool retu
   } target{m_appDataTarget, m_appDataTarget};
   m_appDataTarget = &out;
   const uint32_t sizeBefore = out.getSize();
-  TlsIo now = {io.endpoint, kNoWaiting, sp, log};
+  TlsIo now = {io.endpoint, MaxWait::none(), sp, log};
   while (out.getSize() == sizeBefore && !m_closeNotifyReceived) {
     TlsIncomingSummary summary;
     if (m_handshakeQueue.empty() && !readIncomingMessages(summary, now)) {
@@ -107,7 +107,7 @@ bool TlsProtocol::answerHandshakeMessage(bool& renegotiated, TlsIo& io) {
     return false;
   }
   // Who only looks whether there is data still has to wait for a handshake.
-  TlsIo patient = {io.endpoint, io.timeoutMs == kNoWaiting ? 30000 : io.timeoutMs, io.sp, io.log};
+  TlsIo patient = {io.endpoint, io.maxWait.isNone() ? MaxWait::ms(30000) : io.maxWait, io.sp, io.log};
   if (!m_secureRenegotiation) {
     // Somebody else may have said what came before: the peer can't prove that he is still the same.
     io.log.LogInfo("The peer does not support secure renegotiation, so it is refused.");
@@ -136,7 +136,7 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
   for (size_t n; length; data += n, length -= n) {
     n = std::min(length, kPerSend);
     {
-      const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);  // waits while a handshake runs
+      const TurnScope writing(m_writeTurn, io.maxWait, io.sp, io.log);  // waits while a handshake runs
       if (!writing) {
         return refuse(io.sp.m_aborted ? "Application aborted while waiting for another thread to finish renegotiation."
                                       : "Timeout waiting for another thread to finish renegotiation.",
@@ -151,7 +151,7 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
 
 bool TlsProtocol::sendWithoutWaiting(const uint8_t* data, size_t length, size_t& accepted, TlsIo& io) {
   accepted = 0;
-  const TurnScope writing(m_writeTurn, kNoWaiting, io.sp, io.log);
+  const TurnScope writing(m_writeTurn, MaxWait::none(), io.sp, io.log);
   if (!writing || !isStillOpen(m_connectionNumber, io)) return false;
   while (flushWhatFits(io)) {
     if (accepted == length) return true;

@@ -8,7 +8,7 @@
 namespace tolvane {
 
 static constexpr uint32_t kMaxHandshakeMessage = 1 << 20;
-static constexpr uint32_t kCloseWaitMs = 300;
+static constexpr MaxWait kCloseWait = MaxWait::ms(300);
 
 // --- Keys -----------------------------------------------------------------------------------------------------------
 
@@ -36,28 +36,27 @@ void TlsProtocol::installWriteParams() { installParams(true, std::move(m_pending
 // A record that comes in pieces is kept until the rest arrives, in this call or a later one.
 bool TlsProtocol::readTlsRecord(TlsSecurityParams& params, TlsIo& io) {
   // A handshake has one limit as a whole, or a peer could stretch it byte by byte.
-  const auto hasTime = [&](uint32_t& waitMs) {
-    if (m_handshakeEnd == 0) return true;
-    const int64_t left = m_handshakeEnd - monotonicMs();
-    waitMs = uint32_t(std::max<int64_t>(left, 0));
-    if (left > 0) return true;
+  const auto hasTime = [&](MaxWait& wait) {
+    if (!m_handshakeEnd) return true;
+    wait = m_handshakeEnd->left();
+    if (!wait.isNone()) return true;
     io.sp.clearResults();
     io.sp.setTimedOut();
     return false;
   };
   const auto readUntil = [&](DataBuffer& buffer, uint32_t size, uint32_t welcome, const char* failure) {
-    uint32_t waitMs = io.timeoutMs;
-    while (buffer.getSize() < size && hasTime(waitMs) &&
-           io.endpoint.readSome(size + welcome - buffer.getSize(), buffer, waitMs, io.sp, io.log))
+    MaxWait wait = io.maxWait;
+    while (buffer.getSize() < size && hasTime(wait) &&
+           io.endpoint.readSome(size + welcome - buffer.getSize(), buffer, wait, io.sp, io.log))
       continue;
     if (buffer.getSize() >= size) return true;
     // Some peers end without a word, but none in the middle of one.
     if (io.sp.m_connectionClosed && !buffer.isEmpty()) io.sp.m_fatalError = true;
-    if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.timeoutMs == kNoWaiting)) return false;
+    if (io.sp.isTimeoutOnly() && (!io.sp.m_logTimeout || io.maxWait.isNone())) return false;
     io.log.LogError(failure);
     io.log.LogDataUint32("numReceived", buffer.getSize());
     io.log.LogDataUint32("numExpected", size);
-    io.log.LogDataUint32("idleTimeoutMs", io.timeoutMs);
+    io.log.LogDataUint32("idleTimeoutMs", io.maxWait.inMs());
     return false;
   };
   if (!readUntil(m_recordHeader, kTlsHeaderSize, 0, "Failed to read beginning of SSL/TLS record.")) return false;
@@ -263,7 +262,7 @@ bool TlsProtocol::processAlert(std::string_view content, TlsIncomingSummary& sum
     return true;
   }
   if (io.endpoint.isConnected(log)) log.LogInfo("Closing connection in response to fatal SSL/TLS alert.");
-  io.endpoint.terminate(kCloseWaitMs, io.sp.m_monitor, log, false);
+  io.endpoint.terminate(kCloseWait, io.sp.m_monitor, log, false);
   installParams(false, nullptr);
   installParams(true, nullptr);
   ++summary.m_numFatal;
@@ -283,10 +282,10 @@ static void sendAtOnce(TlsIo& io) {
 bool TlsProtocol::sendFatalAlert(uint32_t description, TlsIo& io) {
   const LogContextExitor scope(io.log, "sendFatalAlert");
   sendAtOnce(io);
-  TlsIo quick = {io.endpoint, kCloseWaitMs, io.sp, io.log};
+  TlsIo quick = {io.endpoint, kCloseWait, io.sp, io.log};
   const bool sent = sendAlert(2, description, quick);
   if (io.endpoint.isConnected(io.log)) io.log.LogInfo("Closing connection after sending fatal TLS alert.");
-  io.endpoint.terminate(kCloseWaitMs, io.sp.m_monitor, io.log, false);
+  io.endpoint.terminate(kCloseWait, io.sp.m_monitor, io.log, false);
   return sent;
 }
 
@@ -301,10 +300,10 @@ bool TlsProtocol::readCloseNotify(TlsIo& io) {
   const LogContextExitor scope(io.log, "readCloseNotify");
   const ReadingScope reading(*this, io);  // another thread that receives will see the alert
   TlsIncomingSummary summary;
-  const int64_t end = monotonicMs() + io.timeoutMs;  // also for a peer that goes on talking
+  const Deadline end(io.maxWait);  // also for a peer that goes on talking
   while (reading && !m_closeNotifyReceived && readIncomingMessages(summary, io) && !summary.m_numFatal) {
     m_appData.clear();
-    if (io.timeoutMs && monotonicMs() >= end) break;
+    if (end.isOver()) break;
   }
   return m_closeNotifyReceived || refuse("Failed to read TLS close-notify", io.log);
 }
@@ -333,7 +332,7 @@ bool TlsProtocol::flushRecords(TlsIo& io) {
   m_holdingFlight = false;
   if (m_outRecords.isEmpty()) return true;
   uint32_t sent = 0;
-  const bool isSent = io.endpoint.sendDataBuffer(m_outRecords, io.timeoutMs, sent, io.sp, io.log);
+  const bool isSent = io.endpoint.sendDataBuffer(m_outRecords, io.maxWait, sent, io.sp, io.log);
   const uint32_t size = m_outRecords.getSize();
   m_outRecords.clear();
   if (isSent) return true;
@@ -341,14 +340,14 @@ bool TlsProtocol::flushRecords(TlsIo& io) {
   if (sent == 0) return refuse("Failed to send TLS message.", io.log);
   io.log.LogDataUint32("tlsRecSize", size);
   io.log.LogDataUint32("numBytesSent", sent);
-  io.log.LogDataUint32("idleTimeoutMs", io.timeoutMs);
+  io.log.LogDataUint32("idleTimeoutMs", io.maxWait.inMs());
   return refuse("Failed to send entire TLS message.", io.log);
 }
 
 bool TlsProtocol::flushWhatFits(TlsIo& io) {
   if (m_outRecords.isEmpty()) return true;
   uint32_t sent = 0;
-  const bool isSent = io.endpoint.sendDataBuffer(m_outRecords, kNoWaiting, sent, io.sp, io.log);
+  const bool isSent = io.endpoint.sendDataBuffer(m_outRecords, MaxWait::none(), sent, io.sp, io.log);
   m_outRecords.removeHead(sent);
   if (isSent || io.sp.m_sendWouldBlock) return isSent;
   m_outRecords.clear();
@@ -358,8 +357,8 @@ bool TlsProtocol::flushWhatFits(TlsIo& io) {
 
 // Handshake messages, alerts and the like, which get some time in any case.
 bool TlsProtocol::sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io) {
-  TlsIo patient = {io.endpoint, io.timeoutMs && io.timeoutMs < 3000 ? 3000 : io.timeoutMs, io.sp, io.log};
-  const TurnScope writing(m_writeTurn, io.timeoutMs, io.sp, io.log);
+  TlsIo patient = {io.endpoint, io.maxWait.atLeast(MaxWait::ms(3000)), io.sp, io.log};
+  const TurnScope writing(m_writeTurn, io.maxWait, io.sp, io.log);
   if (!writing || !queueRecords(contentType, data, length, io.log)) return false;
   const bool waits = m_holdingFlight && contentType != kTlsAlert;
   return waits || flushRecords(patient);

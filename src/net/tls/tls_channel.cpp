@@ -15,7 +15,7 @@
 
 namespace tolvane {
 
-static constexpr uint32_t kCloseWaitMs = 300;
+static constexpr MaxWait kCloseWait = MaxWait::ms(300);
 
 SChannelTolvane::SChannelTolvane()
     : m_endpoint(std::make_unique<TlsEndpoint>()), m_engine(std::make_unique<TlsProtocol>()) {}
@@ -59,9 +59,9 @@ static std::string_view nameIn(std::string_view host) {
 }
 
 bool SChannelTolvane::handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                        uint32_t timeoutMs, int road, SocketParams& sp, LogBase& log) {
+                                        MaxWait maxWait, int road, SocketParams& sp, LogBase& log) {
   tell(sp, "SslHandshake", "Starting");
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   if (!m_engine->clientHandshake(false, nameIn(host), settings, io)) {
     if (road == 1) log.LogDataBool("connectionClosed", sp.m_connectionClosed);
     return failOnRoad("Client handshake failed.", road, log);
@@ -74,7 +74,7 @@ bool SChannelTolvane::handshakeAsClient(std::string_view host, std::string_view 
          failOnRoad("Server certificate did not have the user-specified requirement.", road, log);
 }
 
-bool SChannelTolvane::connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, uint32_t timeoutMs,
+bool SChannelTolvane::connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, MaxWait maxWait,
                                          SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "connectImplicitSsl");
   prepare(sp, log);
@@ -82,13 +82,13 @@ bool SChannelTolvane::connectImplicitSsl(std::string_view host, uint32_t port, _
     if (log.m_verboseLogging) log.LogError("pmConnect failed.");
     return false;
   }
-  if (!handshakeAsClient(host, host, settings, timeoutMs, 3, sp, log)) return false;
+  if (!handshakeAsClient(host, host, settings, maxWait, 3, sp, log)) return false;
   if (log.m_verboseLogging) log.LogInfo("SSL/TLS Channel Established.");
   return true;
 }
 
 bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                   TolvaneSocket& oldSocket, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                                   TolvaneSocket& oldSocket, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "convertToTls", log.m_verboseLogging);
   const bool isServer = oldSocket.isServerSide();
   const SharedCertChain serverChain = getServerCertChain();
@@ -100,10 +100,10 @@ bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certH
   prepare(sp, log);
   m_endpoint->getOrCreateSocket()->takeSocketFrom(oldSocket);
   if (!isServer) {
-    if (!handshakeAsClient(host, certHost, settings, timeoutMs, 1, sp, log)) return false;
+    if (!handshakeAsClient(host, certHost, settings, maxWait, 1, sp, log)) return false;
   } else {
     tell(sp, "SslHandshake", "Starting");
-    TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+    TlsIo io = {*m_endpoint, maxWait, sp, log};
     if (!m_engine->serverHandshake(false, false, settings, serverChain, io)) {
       log.LogDataBool("connectionClosed", sp.m_connectionClosed);
       return refuse("Server handshake failed. (1)", log);
@@ -115,16 +115,16 @@ bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certH
 }
 
 bool SChannelTolvane::connectTlsThroughSsh(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                           Socket2& inner, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+                                           Socket2& inner, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   prepare(sp, log);
   m_endpoint->setInnerConnection(Ref<Socket2>(&inner));
-  if (!handshakeAsClient(host, certHost, settings, timeoutMs, 2, sp, log)) return false;
+  if (!handshakeAsClient(host, certHost, settings, maxWait, 2, sp, log)) return false;
   log.LogInfo("Secure Channel through SSH Established.");
   return true;
 }
 
 bool SChannelTolvane::scAcceptConnection(_clsTls& settings, TolvaneSocket& listenSocket, SChannelTolvane& listener,
-                                         uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
+                                         MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "scAcceptConnection");
   const SharedCertChain serverChain = listener.getServerCertChain();
   sp.clearResults();
@@ -132,7 +132,7 @@ bool SChannelTolvane::scAcceptConnection(_clsTls& settings, TolvaneSocket& liste
   prepare(sp, log);
   if (!listenSocket.acceptNextConnection(*m_endpoint->getOrCreateSocket(), true, sp, log)) return false;
   tell(sp, "SslHandshake", "Starting");
-  TlsIo io = {*m_endpoint, maxWaitMs, sp, log};
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   const bool done = m_engine->serverHandshake(false, false, settings, serverChain, io);
   {
     const std::lock_guard lock(m_certLock);
@@ -156,7 +156,7 @@ bool SChannelTolvane::checkServerCert(std::string_view certHost, _clsTls& settin
   const Ref<Certificate> cert = getRemoteServerCert();
   if (!cert) {
     sp.m_failReason = kFailNoServerCert;
-    m_endpoint->terminate(kCloseWaitMs, sp.m_monitor, log, false);
+    m_endpoint->terminate(kCloseWait, sp.m_monitor, log, false);
     return refuse("No server certificate is available.", log);
   }
   if (log.m_verboseLogging) log.LogInfo("Verifying server certificate...");
@@ -243,17 +243,17 @@ bool SChannelTolvane::getSessionInfo(TlsSessionInfo& info) { return m_engine->sa
 
 // --- Data -----------------------------------------------------------------------------------------------------------
 
-bool SChannelTolvane::scReceiveBytes(DataBuffer& out, uint32_t timeoutMs, bool returnAfterRenegotiation,
+bool SChannelTolvane::scReceiveBytes(DataBuffer& out, MaxWait maxWait, bool returnAfterRenegotiation,
                                      bool& renegotiated, bool& endOfSession, SocketParams& sp, LogBase& log) {
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   const bool received = m_engine->receiveApplicationData(out, returnAfterRenegotiation, renegotiated, io);
   endOfSession = m_engine->m_closeNotifyReceived;
   return received;
 }
 
-void SChannelTolvane::s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, uint32_t timeoutMs,
-                                        PerformanceMon* rateMon, bool& writeFailed, uint32_t& bytesPerSec,
-                                        uint64_t& totalBytes, SocketParams& sp, LogBase& log) {
+void SChannelTolvane::s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, MaxWait maxWait, PerformanceMon* rateMon,
+                                        bool& writeFailed, uint32_t& bytesPerSec, uint64_t& totalBytes,
+                                        SocketParams& sp, LogBase& log) {
   if (log.m_verboseLogging) log.LogInfo("s2_ReadMax2Output...");
   writeFailed = false;
   bytesPerSec = 0;
@@ -264,7 +264,7 @@ void SChannelTolvane::s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, ui
   for (bool goesOn = true; goesOn;) {
     bool renegotiated = false, isOver = false;
     data.clear();
-    goesOn = scReceiveBytes(data, timeoutMs, true, renegotiated, isOver, sp, log) && !isOver;
+    goesOn = scReceiveBytes(data, maxWait, true, renegotiated, isOver, sp, log) && !isOver;
     if (maxBytes && data.getSize() > maxBytes - received) {  // the rest belongs to whatever comes next
       const auto wanted = uint32_t(maxBytes - received);
       m_engine->putBackApplicationData(data.view().substr(wanted));
@@ -302,16 +302,17 @@ bool SChannelTolvane::isSessionOpen() {
   if (!m_endpoint->pollDataAvailable(sp, noLog)) return true;
   DataBuffer data;
   bool renegotiated = false, isOver = false;
-  const bool goesOn = scReceiveBytes(data, kNoWaiting, true, renegotiated, isOver, sp, noLog) || sp.isTimeoutOnly();
+  const bool goesOn =
+      scReceiveBytes(data, MaxWait::none(), true, renegotiated, isOver, sp, noLog) || sp.isTimeoutOnly();
   if (!data.isEmpty()) m_engine->putBackApplicationData(data.view());
   return !data.isEmpty() || (goesOn && !isOver);
 }
 
-bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent,
+bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, MaxWait maxWait, uint32_t& sent,
                                   SocketParams& sp, LogBase& log) {
   sent = 0;
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
-  if (timeoutMs == kNoWaiting) {
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
+  if (maxWait.isNone()) {
     size_t accepted = 0;
     const bool ok = m_engine->sendWithoutWaiting(data, length, accepted, io);
     sent = uint32_t(accepted);
@@ -323,40 +324,40 @@ bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, uint32_t
   return true;
 }
 
-bool SChannelTolvane::renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+bool SChannelTolvane::renegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   return m_engine->initiateRenegotiate(settings, io);
 }
 
 // --- The end --------------------------------------------------------------------------------------------------------
 
-bool SChannelTolvane::sendCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+bool SChannelTolvane::sendCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   return m_engine->sendCloseNotify(io);
 }
 
-bool SChannelTolvane::readCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
-  TlsIo io = {*m_endpoint, timeoutMs, sp, log};
+bool SChannelTolvane::readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  TlsIo io = {*m_endpoint, maxWait, sp, log};
   return m_engine->readCloseNotify(io);
 }
 
-bool SChannelTolvane::shutdownChannel(bool closeSocket, bool sendNotify, uint32_t maxWaitMs, ProgressMonitor* pm,
+bool SChannelTolvane::shutdownChannel(bool closeSocket, bool sendNotify, MaxWait maxWait, ProgressMonitor* pm,
                                       LogBase& log) {
   const LogContextExitor context(log, "shutdownChannel");
   if (m_endpoint->isSocketInvalid()) return true;
   SocketParams sp(pm);
   bool peerAnswered = true;
   if (sendNotify) {
-    const uint32_t waitMs = maxWaitMs ? maxWaitMs : 1;
+    const MaxWait wait = maxWait.atLeast(MaxWait::ms(1));
     if (log.m_verboseLogging) log.LogInfo("sending close notify...");
-    if (!sendCloseNotify(waitMs, sp, log)) {
+    if (!sendCloseNotify(wait, sp, log)) {
       log.LogError("Failed to send SSL/TLS close notify.");
       peerAnswered = false;
     } else {
       if (closeSocket) m_endpoint->sendFinOnly(log);
       if (log.m_verboseLogging) log.LogInfo("reading SSL/TLS close notify...");
       LogNull quiet;
-      peerAnswered = readCloseNotify(waitMs, sp, quiet);
+      peerAnswered = readCloseNotify(wait, sp, quiet);
       if (!peerAnswered && log.m_verboseLogging)
         log.LogInfo("Did not receive SSL/TLS close notify (this is common and not an error).");
     }
@@ -369,7 +370,7 @@ bool SChannelTolvane::shutdownChannel(bool closeSocket, bool sendNotify, uint32_
 }
 
 void SChannelTolvane::closeTransport(bool force, LogBase& log) {
-  m_endpoint->terminate(kCloseWaitMs, nullptr, log, force);
+  m_endpoint->terminate(kCloseWait, nullptr, log, force);
   m_engine->resetTlsState(false, log);
 }
 

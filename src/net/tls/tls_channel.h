@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 #include "core/string/string_buffer.h"
 #include "pki/cert/cls_cert_chain.h"
 
@@ -34,37 +35,37 @@ class SChannelTolvane : public TolvaneObject {
 
   // Connections. The host is the server name that is sent (an address or nothing sends none), and certHost is the name
   // that the certificate must have. After a failure the handle stays here, and the caller closes the connection.
-  bool connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, uint32_t timeoutMs, SocketParams& sp,
+  bool connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, MaxWait maxWait, SocketParams& sp,
                           LogBase& log);
   // Takes over the handle of an open plain socket. One that was accepted as a server's becomes the server.
   bool convertToTls(std::string_view host, std::string_view certHost, _clsTls& settings, TolvaneSocket& oldSocket,
-                    uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+                    MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool connectTlsThroughSsh(std::string_view host, std::string_view certHost, _clsTls& settings, Socket2& inner,
-                            uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+                            MaxWait maxWait, SocketParams& sp, LogBase& log);
   // Accepts a client with the certificate of the channel that listens.
-  bool scAcceptConnection(_clsTls& settings, TolvaneSocket& listenSocket, SChannelTolvane& listener, uint32_t maxWaitMs,
+  bool scAcceptConnection(_clsTls& settings, TolvaneSocket& listenSocket, SChannelTolvane& listener, MaxWait maxWait,
                           SocketParams& sp, LogBase& log);
 
   // Data. endOfSession: the peer has ended the session in the proper way.
-  bool scReceiveBytes(DataBuffer& out, uint32_t timeoutMs, bool returnAfterRenegotiation, bool& renegotiated,
+  bool scReceiveBytes(DataBuffer& out, MaxWait maxWait, bool returnAfterRenegotiation, bool& renegotiated,
                       bool& endOfSession, SocketParams& sp, LogBase& log);
   // Writes what comes to the output until the session ends, the reception fails or maxBytes (if not 0) have come.
-  void s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, uint32_t timeoutMs, PerformanceMon* rateMon,
+  void s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, MaxWait maxWait, PerformanceMon* rateMon,
                          bool& writeFailed, uint32_t& bytesPerSec, uint64_t& totalBytes, SocketParams& sp,
                          LogBase& log);
-  // With kNoWaiting only what the road takes at once, as TlsProtocol::sendWithoutWaiting does.
-  bool scSendBytes(const uint8_t* data, uint32_t length, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+  // With MaxWait::none() only what the road takes at once, as TlsProtocol::sendWithoutWaiting does.
+  bool scSendBytes(const uint8_t* data, uint32_t length, MaxWait maxWait, uint32_t& sent, SocketParams& sp,
                    LogBase& log);
   // For the thread whose turn it is to receive. An idle peer may have sent his farewell: isSessionOpen takes in what
   // has come, and keeps the data.
   bool hasReceivedData() const;
   bool isSessionOpen();
-  bool renegotiate(_clsTls& settings, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool renegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
-  // The end. A close waits no longer than maxWaitMs for the peer, and not at all for calls in other threads.
-  bool sendCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool readCloseNotify(uint32_t timeoutMs, SocketParams& sp, LogBase& log);
-  bool shutdownChannel(bool closeSocket, bool sendCloseNotify, uint32_t maxWaitMs, ProgressMonitor* pm, LogBase& log);
+  // The end. A close waits no longer than maxWait for the peer, and not at all for calls in other threads.
+  bool sendCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool shutdownChannel(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* pm, LogBase& log);
   void closeTransport(bool force, LogBase& log);
 
   // The server's role.
@@ -86,8 +87,8 @@ class SChannelTolvane : public TolvaneObject {
 
  private:
   void prepare(SocketParams& sp, LogBase& log);
-  bool handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings, uint32_t timeoutMs,
-                         int road, SocketParams& sp, LogBase& log);
+  bool handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings, MaxWait maxWait, int road,
+                         SocketParams& sp, LogBase& log);
   void keepServerCert(Ref<TolvaneX509> cert);
   SharedCertChain getServerCertChain() const;
   bool checkServerCert(std::string_view certHost, _clsTls& settings, SocketParams& sp, LogBase& log);

@@ -76,7 +76,7 @@ bool TlsEndpoint::sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log) {
 // ---- reading ----
 
 // What one receive brings: at most n bytes, from what is pending first.
-bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> inner = getInnerConnection();
   if (!inner) {
     const auto socket = getSocket();
@@ -87,7 +87,7 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
       sp.m_fatalError = true;
       return refuse(socket ? "Out of memory for receive buffer.." : "No connection anymore.", log);
     }
-    const bool ok = socket->receiveBytes(room, count, timeoutMs, sp, log);
+    const bool ok = socket->receiveBytes(room, count, maxWait, sp, log);
     return out.addToSize(count) && ok;
   }
   {
@@ -101,7 +101,7 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
   }
   const uint32_t before = out.getSize();
   while (out.getSize() == before) {
-    if (!inner->receiveBytes(out, n, timeoutMs, sp, log)) return false;
+    if (!inner->receiveBytes(out, n, maxWait, sp, log)) return false;
     if (sp.m_sshChannelEof || sp.m_sshChannelClosed) break;
   }
   const uint32_t got = out.getSize() - before;
@@ -118,37 +118,37 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, uint32_t timeoutMs, Sock
 
 // ---- sending ----
 
-bool TlsEndpoint::sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+bool TlsEndpoint::sendBytes(const void* data, uint32_t n, MaxWait maxWait, uint32_t& sent, SocketParams& sp,
                             LogBase& log) {
   sent = 0;
-  const bool noWait = timeoutMs == kNoWaiting;
+  const bool noWait = maxWait.isNone();
   if (const Ref<Socket2> inner = getInnerConnection())
-    return inner->sendBytes2(data, n, n, noWait, timeoutMs, sent, sp, log);
-  if (const auto socket = getSocket()) return socket->sendBytes(data, n, n, noWait, timeoutMs, sent, sp, log);
+    return inner->sendBytes2(data, n, n, noWait, maxWait, sent, sp, log);
+  if (const auto socket = getSocket()) return socket->sendBytes(data, n, n, noWait, maxWait, sent, sp, log);
   sp.clearResults();
   sp.m_fatalError = true;
   return refuse("No connection anymore.", log);
 }
 
-bool TlsEndpoint::sendDataBuffer(const DataBuffer& data, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp,
+bool TlsEndpoint::sendDataBuffer(const DataBuffer& data, MaxWait maxWait, uint32_t& sent, SocketParams& sp,
                                  LogBase& log) {
-  return sendBytes(data.getData(), data.getSize(), timeoutMs, sent, sp, log);
+  return sendBytes(data.getData(), data.getSize(), maxWait, sent, sp, log);
 }
 
 // ---- state ----
 
-bool TlsEndpoint::waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
+bool TlsEndpoint::waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   {
     const std::lock_guard guard(m_lock);
     if (!m_pending.isEmpty()) return true;
   }
-  if (const Ref<Socket2> inner = getInnerConnection()) return inner->waitReadable(maxWaitMs, sp, log);
+  if (const Ref<Socket2> inner = getInnerConnection()) return inner->waitReadable(maxWait, sp, log);
   const auto socket = getSocket();
-  return socket && socket->waitReadableSocket(maxWaitMs, sp, log);
+  return socket && socket->waitReadableSocket(maxWait, sp, log);
 }
 
-bool TlsEndpoint::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(kNoWaiting, sp, log); }
+bool TlsEndpoint::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(MaxWait::none(), sp, log); }
 
 bool TlsEndpoint::isConnected(LogBase& log) {
   if (const Ref<Socket2> inner = getInnerConnection()) return inner->isConnected(true, log);
@@ -167,11 +167,11 @@ bool TlsEndpoint::sendFinOnly(LogBase& log) {
   return !socket || socket->sendFinOnly(log);
 }
 
-void TlsEndpoint::terminate(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log, bool force) {
+void TlsEndpoint::terminate(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log, bool force) {
   if (const Ref<Socket2> inner = getInnerConnection())
-    inner->sockClose(true, true, maxWaitMs, monitor, log, force);
+    inner->sockClose(true, true, maxWait, monitor, log, force);
   else if (const auto socket = getSocket())
-    socket->terminateConnection(force, maxWaitMs, monitor, log);
+    socket->terminateConnection(force, maxWait, monitor, log);
   const std::lock_guard guard(m_lock);
   m_pending.secureClear();
 }
@@ -179,7 +179,7 @@ void TlsEndpoint::terminate(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBas
 void TlsEndpoint::reset() {
   LogNull noLog;
   if (const auto socket = getSocket(); socket && !hasInnerConnection())
-    socket->terminateConnection(true, 0, nullptr, noLog);
+    socket->terminateConnection(true, {}, nullptr, noLog);
   const Ref<Socket2> inner = detachInnerConnection();  // goes without the lock
   const std::lock_guard guard(m_lock);
   m_socket = nullptr;

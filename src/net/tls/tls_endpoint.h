@@ -1,7 +1,5 @@
 // The bytes under a TLS engine or an SSH transport: a TCP socket of its own, or an inner connection that runs through
 // SSH. Any thread may call everything here; one may read while another sends, and a third may close.
-//
-// Time-outs are those of sockets (net/socket/tolvane_socket.h).
 #pragma once
 #include <cstdint>
 #include <memory>
@@ -9,6 +7,7 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 #include "core/object/ref.h"
 
 namespace tolvane {
@@ -40,19 +39,19 @@ class TlsEndpoint {
 
   // ---- reading ----
   // What one receive brings, maxBytes at most. Appended.
-  bool readSome(uint32_t maxBytes, DataBuffer& out, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool readSome(uint32_t maxBytes, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   // ---- sending, in one call where nobody counts or slows the bytes ----
-  bool sendBytes(const void* data, uint32_t n, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp, LogBase& log);
-  bool sendDataBuffer(const DataBuffer& data, uint32_t timeoutMs, uint32_t& sent, SocketParams& sp, LogBase& log);
+  bool sendBytes(const void* data, uint32_t n, MaxWait maxWait, uint32_t& sent, SocketParams& sp, LogBase& log);
+  bool sendDataBuffer(const DataBuffer& data, MaxWait maxWait, uint32_t& sent, SocketParams& sp, LogBase& log);
 
   // ---- state ----
-  bool waitReadable(uint32_t maxWaitMs, SocketParams& sp, LogBase& log);
+  bool waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool pollDataAvailable(SocketParams& sp, LogBase& log);
   bool isConnected(LogBase& log);
   bool isSocketInvalid() const;
   bool sendFinOnly(LogBase& log);
-  void terminate(uint32_t maxWaitMs, ProgressMonitor* monitor, LogBase& log, bool force);
+  void terminate(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log, bool force);
   void reset();  // closes, and forgets everything. Who is still reading or sending fails
 
  private:

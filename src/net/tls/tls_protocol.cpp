@@ -24,17 +24,17 @@ void TlsProtocol::ReadingScope::reset() {
 TlsHandshakeScope::TlsHandshakeScope(TlsProtocol& protocol, bool renegotiating, TlsIo& io)
     : m_protocol(protocol),
       m_reading(protocol, io),
-      m_writing(protocol.m_writeTurn, io.timeoutMs, io.sp, io.log),
+      m_writing(protocol.m_writeTurn, io.maxWait, io.sp, io.log),
       m_paused(io.sp.m_monitor) {
   if (!*this) return;
   protocol.m_renegotiating = renegotiating;
-  if (io.timeoutMs && io.timeoutMs != kNoWaiting) protocol.m_handshakeEnd = monotonicMs() + io.timeoutMs;
+  protocol.m_handshakeEnd.emplace(io.maxWait);
 }
 
 TlsHandshakeScope::~TlsHandshakeScope() {
   if (!*this) return;
   m_protocol.m_renegotiating = false;
-  m_protocol.m_handshakeEnd = 0;
+  m_protocol.m_handshakeEnd.reset();
 }
 
 // --- The end of a connection ----------------------------------------------------------------------------------------
@@ -43,7 +43,7 @@ void TlsProtocol::resetTlsState(bool resetAcceptableCaDns, LogBase& log) {
   if (resetAcceptableCaDns) m_acceptableCaDns.clear();
   m_resetPending = true;
   // Whoever is still reading, or calls this in the middle of a handshake, resets when he is done.
-  if (!m_readTurn.take(10000)) return;
+  if (!m_readTurn.take(MaxWait::ms(10000))) return;
   if (m_readTurn.myDepth() == 1) {
     if (log.m_verboseLogging && m_clientCertChain) {
       log.LogInfo("Clearing TLS client certificates.");
@@ -55,7 +55,7 @@ void TlsProtocol::resetTlsState(bool resetAcceptableCaDns, LogBase& log) {
 }
 
 void TlsProtocol::clearState() {
-  if (!m_writeTurn.take(10000)) return;
+  if (!m_writeTurn.take(MaxWait::ms(10000))) return;
   m_resetPending = false;
   ++m_connectionNumber;
   clearHandshakeMessages();

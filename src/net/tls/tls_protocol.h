@@ -89,7 +89,7 @@ enum TlsFailReason : uint32_t {
 // The road to the peer and the limits of one call. Every function that talks to the peer gets it.
 struct TlsIo {
   TlsEndpoint& endpoint;
-  uint32_t timeoutMs;  // the longest wait for one read or write, and for a handshake as a whole; 0: no limit
+  MaxWait maxWait;  // the longest wait for one read or write, and for a handshake as a whole
   SocketParams& sp;
   LogBase& log;
 };
@@ -320,7 +320,7 @@ class TlsProtocol : public TolvaneObject {
   class ReadingScope {
    public:
     ReadingScope(TlsProtocol& protocol, TlsIo& io)
-        : m_protocol(protocol), m_turn(protocol.m_readTurn, io.timeoutMs, io.sp, io.log) {
+        : m_protocol(protocol), m_turn(protocol.m_readTurn, io.maxWait, io.sp, io.log) {
       reset();
     }
     ~ReadingScope() { reset(); }
@@ -349,8 +349,8 @@ class TlsProtocol : public TolvaneObject {
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on
 
   // Of the thread that reads.
-  int64_t m_handshakeEnd = 0;  // when a handshake has taken too long, however busily the peer sends; 0: never
-  DataBuffer m_recordHeader;   // a record may come in pieces, with calls that time out between them
+  std::optional<Deadline> m_handshakeEnd;  // of the whole handshake, however busily the peer sends
+  DataBuffer m_recordHeader;               // a record may come in pieces, with calls that time out between them
   TlsRawRecord m_rawRecord;
   DataBuffer m_partialHandshake;          // the begin of a message that goes on in the next record
   DataBuffer m_appData;                   // came while nobody was receiving

@@ -9,7 +9,7 @@
 
 namespace tolvane {
 
-bool TlsTurn::take(uint32_t maxWaitMs) {
+bool TlsTurn::take(MaxWait maxWait) {
   const auto self = std::this_thread::get_id();
   const auto takeIfFree = [&] {
     if (m_depth && m_owner != self) return false;
@@ -20,11 +20,11 @@ bool TlsTurn::take(uint32_t maxWaitMs) {
   {
     const std::lock_guard lock(m_mutex);
     if (takeIfFree()) return true;
-    if (maxWaitMs == 0) return false;
+    if (maxWait.isNone()) return false;
   }
   const LocksLent lent;  // the thread that has the turn may need them to go on
   std::unique_lock lock(m_mutex);
-  return m_free.wait_for(lock, std::chrono::milliseconds(maxWaitMs), takeIfFree);
+  return m_free.wait_for(lock, std::chrono::milliseconds(maxWait.inMs()), takeIfFree);
 }
 
 void TlsTurn::giveBack() {
@@ -42,19 +42,18 @@ uint32_t TlsTurn::myDepth() {
   return m_owner == std::this_thread::get_id() ? m_depth : 0;
 }
 
-TurnScope::TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
+TurnScope::TurnScope(TlsTurn& turn, MaxWait maxWait, SocketParams& sp, LogBase& log,
                      const std::atomic<uint32_t>* progress)
     : m_turn(turn) {
-  const bool waits = timeoutMs != kNoWaiting;
-  int64_t begin = monotonicMs();
+  Deadline end(maxWait);
   uint32_t lastCount = progress ? progress->load() : 0;
-  while (!(m_taken = turn.take(waits ? 50 : 0))) {
+  while (!(m_taken = turn.take(maxWait.atMost(MaxWait::ms(50))))) {
     if (const uint32_t count = progress ? progress->load() : 0; count != lastCount) {
       lastCount = count;
-      begin = monotonicMs();
+      end = Deadline(maxWait);
     }
     sp.m_aborted = sp.m_aborted || sp.abortCheck(log);
-    sp.m_timedOut = !waits || (timeoutMs != 0 && monotonicMs() - begin >= timeoutMs);
+    sp.m_timedOut = end.isOver();
     if (sp.m_aborted || sp.m_timedOut) return;
   }
 }

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <thread>
 
+#include "core/call/max_wait.h"
+
 namespace tolvane {
 
 class LogBase;
@@ -14,7 +16,7 @@ class SocketParams;
 
 class TlsTurn {
  public:
-  bool take(uint32_t maxWaitMs);  // false: another thread still has it
+  bool take(MaxWait maxWait);  // false: another thread still has it
   void giveBack();
   bool isTakenByOthers();
   uint32_t myDepth();  // how often this thread has it
@@ -29,10 +31,10 @@ class TlsTurn {
 // Has a turn for the length of a scope, unless the wait for it was too long or aborted.
 class TurnScope {
  public:
-  TurnScope(TlsTurn& turn, uint32_t maxWaitMs) : m_turn(turn), m_taken(turn.take(maxWaitMs)) {}
+  TurnScope(TlsTurn& turn, MaxWait maxWait) : m_turn(turn), m_taken(turn.take(maxWait)) {}
   // With the time-outs of sockets. What ended the wait is set in sp. Whoever has the turn may count his progress: then
   // the time runs only while he gets no further.
-  TurnScope(TlsTurn& turn, uint32_t timeoutMs, SocketParams& sp, LogBase& log,
+  TurnScope(TlsTurn& turn, MaxWait maxWait, SocketParams& sp, LogBase& log,
             const std::atomic<uint32_t>* progress = nullptr);
   TurnScope(const TurnScope&) = delete;
   TurnScope& operator=(const TurnScope&) = delete;

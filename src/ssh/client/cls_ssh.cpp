@@ -69,14 +69,14 @@ void ClsSsh::get_HostKeyFingerprint(XString& out) {
 
 void ClsSsh::put_IdleTimeoutMs(int32_t ms) {
   const CritSecExitor lock(this);
-  m_idleTimeoutMs = std::max(ms, 0);
-  if (m_transport) m_transport->setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
+  m_idleTimeout = MaxWait::ofScript(ms);
+  if (m_transport) m_transport->setIdleTimeout(m_idleTimeout);
 }
 
 void ClsSsh::put_ReadTimeoutMs(int32_t ms) {
   const CritSecExitor lock(this);
-  m_readTimeoutMs = std::max(ms, 0);
-  if (m_transport) m_transport->setReadTimeoutMs(uint32_t(m_readTimeoutMs));
+  m_readTimeout = MaxWait::ofScript(ms);
+  if (m_transport) m_transport->setReadTimeout(m_readTimeout);
 }
 
 bool ClsSsh::get_IsConnected() { return bool(getSshTransport()); }
@@ -123,10 +123,7 @@ void ClsSsh::put_TcpNoDelay(bool on) {
 // --- The connection -------------------------------------------------------------------------------------------------
 
 // For channels, whatever others that share the transport have set there.
-ClsSsh::Limits ClsSsh::limits() {
-  const auto wait = [](int32_t ms) { return ms == 0 ? kSixHoursMs : uint32_t(ms); };
-  return {wait(m_idleTimeoutMs), wait(m_readTimeoutMs)};
-}
+ClsSsh::Limits ClsSsh::limits() { return {m_idleTimeout, m_readTimeout}; }
 
 Ref<SshTransport> ClsSsh::getSshTransport() {
   const CritSecExitor lock(this);
@@ -172,8 +169,8 @@ bool ClsSsh::connect(const OpenConnection& open, LogBase& log) {
   transport->setCompression(m_compression);
   transport->setPreferRsa(m_preferRsa);
   transport->setOldGexRequest(hasUncommonOption("KEX_DH_GEX_REQUEST_OLD"));
-  transport->setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
-  transport->setReadTimeoutMs(uint32_t(m_readTimeoutMs));
+  transport->setIdleTimeout(m_idleTimeout);
+  transport->setReadTimeout(m_readTimeout);
   transport->setKeepSessionLog(m_keepSessionLog);
   transport->setStringProp("forcecipher", m_forceCipher.view());
   transport->setStringProp("clientversion", m_clientIdentifier.view());

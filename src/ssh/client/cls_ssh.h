@@ -73,10 +73,10 @@ class ClsSsh : public _clsTcp {
   /// of the public key.
   void get_HostKeyFingerprint(XString& out);
   /// Milliseconds without a byte after which a wait gives up, 30000 at first; 0: it waits for hours.
-  int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
+  int32_t get_IdleTimeoutMs() { return read(m_idleTimeout).forScript(); }
   void put_IdleTimeoutMs(int32_t ms);
   /// The most milliseconds that one reading call takes; 0: no limit.
-  int32_t get_ReadTimeoutMs() { return read(m_readTimeoutMs); }
+  int32_t get_ReadTimeoutMs() { return read(m_readTimeout).forScript(); }
   void put_ReadTimeoutMs(int32_t ms);
   /// Whether there is a connection.
   bool get_IsConnected();
@@ -280,7 +280,7 @@ class ClsSsh : public _clsTcp {
     int32_t exitStatus = kNoExitStatus;
   };
   struct Limits {
-    uint32_t idleMs, readMs;
+    MaxWait silence, total;
   };
   using Condition = std::function<bool(SshChannel&, Channel&)>;
   using OpenConnection = std::function<bool(SshTransport&)>;
@@ -343,7 +343,7 @@ class ClsSsh : public _clsTcp {
   XString m_clientIdentifier, m_forceCipher, m_reqExecCharset;
   bool m_compression = true, m_preferRsa = true, m_keepSessionLog = false;
   bool m_caretControl = false, m_stderrToStdout = true, m_stripColorCodes = true;
-  int32_t m_idleTimeoutMs = 30000, m_readTimeoutMs = 0;
+  MaxWait m_idleTimeout = MaxWait::ms(30000), m_readTimeout = MaxWait::hours();
   std::optional<int32_t> m_maxPacketSize;
   std::map<uint8_t, uint32_t> m_ttyModes;
 };

@@ -26,7 +26,7 @@ int32_t ClsSsh::openChannel(std::unique_ptr<SshChannel> channel, SocketParams& s
   channel->maxExtended = UINT32_MAX;
   const std::string type(channel->type.view());
   SshReadParams params;
-  params.m_idleTimeoutMs = limits().idleMs;
+  params.m_idleTimeout = limits().silence;
   SshRoad::OpenFailure failure;
   const bool opened = transport->sshTransportOpenChannel(std::move(channel), params, failure, sp, log);
   m_openFailure.code = failure.code;
@@ -97,7 +97,7 @@ bool ClsSsh::sendRequest(int32_t number, const char* name, const DataBuffer& pay
   const Ref<SshTransport> transport = getConnected(log);
   if (!transport || !isInList(number, "The channel is not open.", log)) return false;
   SshReadParams params;
-  params.m_idleTimeoutMs = limits().idleMs;
+  params.m_idleTimeout = limits().silence;
   const bool ok = transport->sendChannelRequest(uint32_t(number), name, payload.view(), wantReply, params, sp, log);
   if (!ok && params.m_disconnected) lose(transport.get(), log);
   return ok;
@@ -255,7 +255,7 @@ bool ClsSsh::channelSendData(int32_t number, const void* data, uint32_t n, Socke
   transport->withChannel(uint32_t(number), [&](SshChannel& channel) { isClosed = channel.receivedClose; });
   if (isClosed) return refuse("Already received CLOSE on this channel.", log);
   SshReadParams params;
-  params.m_idleTimeoutMs = limits().idleMs;
+  params.m_idleTimeout = limits().silence;
   const bool ok = transport->sendChannelData(uint32_t(number), data, n, params, sp, log);
   if (!ok && params.m_disconnected) lose(transport.get(), log);
   return ok;

@@ -8,7 +8,7 @@
 namespace tolvane {
 
 bool ClsSsh::QuickCommand(const XString& command, const XString& charset, XString& out, ProgressEvent* events) {
-  constexpr uint32_t kMaxWaitForClose = 2000;
+  constexpr MaxWait kMaxWaitForClose = MaxWait::ms(2000);
   WaitingFrame frame(*this, "QuickCommand", events);
   const int32_t number = openSessionChannel(frame.sp, frame.log);
   if (number < 0) return frame.done(false);
@@ -37,7 +37,7 @@ int32_t ClsSsh::QuickCmdSend(const XString& command, ProgressEvent* events) {
   const Ref<SshTransport> transport = m_transport;
   DataBuffer payload;
   SshReadParams params;
-  params.m_idleTimeoutMs = 0;
+  params.m_idleTimeout = {};
   LogNull quiet;
   const bool isSent =
       getExecPayload(command, payload, frame.log) &&

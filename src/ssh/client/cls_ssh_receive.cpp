@@ -86,8 +86,8 @@ bool ClsSsh::waitFor(int32_t number, const Condition& condition, Limits limits, 
   if (!isInList(number, "Channel is no longer open.", log)) return false;
   const Ref<SshTransport> transport = m_transport;
   SshReadParams params;
-  params.m_idleTimeoutMs = limits.idleMs;
-  params.m_readTimeoutMs = limits.readMs;
+  params.m_idleTimeout = limits.silence;
+  params.m_readTimeout = limits.total;
   bool isGone = false;
   const auto isDone = [&](SshChannel& channel) {
     Channel* const own = m_transport.get() == transport.get() ? find(number) : nullptr;
@@ -109,7 +109,7 @@ bool ClsSsh::waitFor(int32_t number, const Condition& condition, Limits limits, 
 int32_t ClsSsh::waitForAny(const Condition& condition, int32_t maxWaitMs, SocketParams& sp, LogBase& log) {
   const Ref<SshTransport> transport = m_transport;
   SshReadParams params;
-  params.m_idleTimeoutMs = params.m_readTimeoutMs = uint32_t(std::max(maxWaitMs, 0));
+  params.m_idleTimeout = params.m_readTimeout = MaxWait::ms(maxWaitMs);
   int32_t number = -1;
   const auto isDone = [&](SshChannel& channel) {
     Channel* const own = m_transport.get() == transport.get() ? find(int32_t(channel.number)) : nullptr;
@@ -177,15 +177,14 @@ int32_t ClsSsh::ChannelRead(int32_t channel, ProgressEvent* events) {
 }
 
 int32_t ClsSsh::readAndPoll(int32_t number, int32_t pollMs, int32_t maxBytes, SocketParams& sp, LogBase& log) {
-  const int64_t end = monotonicMs() + limits().readMs;
+  const Deadline end(limits().total);
   uint64_t total = 0, numCame = 0;
   do {
-    const int64_t left = end - monotonicMs();
-    if (left <= 0) {
+    if (end.isOver()) {
       log.LogError("readTimeoutMs exceeded.");
       break;
     }
-    const Limits once{uint32_t(std::min<int64_t>(std::max(pollMs, 0), left)), 0};
+    const Limits once{MaxWait::ms(pollMs).atMost(end.left()), MaxWait::hours()};
     if (!readMore(number, once, numCame, sp, log)) {
       if (sp.m_aborted) return -2;
       if (total == 0) return sp.isTimeoutOnly() ? -2 : -1;
@@ -218,7 +217,7 @@ int32_t ClsSsh::ChannelPoll(int32_t channel, int32_t maxWaitMs, ProgressEvent* e
     return numBuffered != 0 || hasEnded(record);
   };
   if (frame.done(isEnded(channel) ||
-                 waitFor(channel, hasSome, {uint32_t(std::max(maxWaitMs, 0)), 0}, frame.sp, frame.log)))
+                 waitFor(channel, hasSome, {MaxWait::ms(maxWaitMs), MaxWait::hours()}, frame.sp, frame.log)))
     return int32_t(std::min<uint32_t>(numBuffered, INT32_MAX));
   return frame.sp.isTimeoutOnly() ? -2 : -1;
 }

@@ -12,7 +12,7 @@
 
 namespace tolvane {
 
-constexpr uint32_t kLookMs = 10000;  // how often the threads see whether the tunnel is of any use
+constexpr MaxWait kLook = MaxWait::ms(10000);  // how often the threads see whether the tunnel is of any use
 
 class ClsSshTunnel::Worker {
  public:
@@ -32,9 +32,9 @@ class ClsSshTunnel::Worker {
     const std::lock_guard guard(m_lock);
     return m_isRunning;
   }
-  bool waitForEnd(uint32_t maxWaitMs) {
+  bool waitForEnd(MaxWait maxWait) {
     std::unique_lock guard(m_lock);
-    return m_ended.wait_for(guard, std::chrono::milliseconds(maxWaitMs), [this] { return !m_isRunning; });
+    return m_ended.wait_for(guard, std::chrono::milliseconds(maxWait.inMs()), [this] { return !m_isRunning; });
   }
 
  private:
@@ -79,10 +79,10 @@ bool ClsSshTunnel::connect(const OpenConnection& open, LogBase& log) {
   m_hostKeyFingerprint.clear();
   const Ref<SshTransport> transport = m_transport = SshTransport::createNew();
   transport->setKeepAliveMs(20000);
-  const uint32_t loginTimeoutMs = transport->getIdleTimeoutMs();
-  transport->setIdleTimeoutMs(m_connectTimeoutMs);  // IdleTimeoutMs is that of the clients
+  const MaxWait loginTimeout = transport->getIdleTimeout();
+  transport->setIdleTimeout(m_connectTimeout);  // IdleTimeoutMs is that of the clients
   const bool connected = open(*transport);
-  transport->setIdleTimeoutMs(loginTimeoutMs);
+  transport->setIdleTimeout(loginTimeout);
   if (m_transport.get() != transport.get()) return refuse("Another connect came in between.", log);
   if (!connected) {
     m_transport = {};
@@ -139,7 +139,7 @@ bool ClsSshTunnel::startReading(const Ref<SshTransport>& transport, LogBase& log
     SocketParams sp;
     sp.m_wakeUp = &stop;
     SshReadParams params;
-    params.m_idleTimeoutMs = kLookMs;
+    params.m_idleTimeout = kLook;
     const auto tellClient = [&](SshChannel& channel) {
       if (std::exchange(channel.hasNews, false)) clients->look(channel.number);
       return false;
@@ -193,7 +193,7 @@ bool ClsSshTunnel::AuthenticateSecPwPk(ClsSecureString* login, ClsSecureString* 
 }
 
 bool ClsSshTunnel::CloseTunnel(bool wait) {
-  constexpr uint32_t kMaxWaitMs = 1500;
+  constexpr MaxWait kMaxWait = MaxWait::ms(1500);
   endWaits();
   MethodFrame frame(*this, "CloseTunnel");
   stopAccepting(wait, frame.log);
@@ -203,7 +203,7 @@ bool ClsSshTunnel::CloseTunnel(bool wait) {
   if (m_reader && m_reader->isRunning()) {
     frame.log.LogInfo("Stopping SSH tunnel thread.");
     m_reader->stop();
-    hasStopped = !wait || m_reader->waitForEnd(kMaxWaitMs);
+    hasStopped = !wait || m_reader->waitForEnd(kMaxWait);
     if (!hasStopped) frame.log.LogError("Tunnel thread did not stop.");
   } else {
     frame.log.LogInfo("SSH tunnel thread is not running.");
@@ -257,7 +257,7 @@ std::shared_ptr<const TunnelTarget> ClsSshTunnel::target() const {
   target->isDynamic = m_isDynamic;
   target->user.append(m_inboundUsername.view());
   target->password.append(m_inboundPassword.view());
-  target->idleTimeoutMs = m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs);
+  target->idleTimeout = m_idleTimeout;
   return target;
 }
 
@@ -285,7 +285,7 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
         continue;
       }
       SocketWait waits[] = {{listening, true}, {stop.handle(), true}};
-      waitForSockets(waits, 2, kLookMs);
+      waitForSockets(waits, 2, kLook.inMs());
       if (!waits[0].canRead) continue;
       const SocketHandle client = acceptFromSocket(listening);
       if (client != kNoSocket) {
@@ -311,12 +311,12 @@ bool ClsSshTunnel::BeginAccepting(int32_t port, ProgressEvent* events) {
 }
 
 bool ClsSshTunnel::stopAccepting(bool wait, LogBase& log) {
-  constexpr uint32_t kMaxWaitMs = 2500;
+  constexpr MaxWait kMaxWait = MaxWait::ms(2500);
   if (!m_listener || !m_listener->isRunning()) return true;
   log.LogInfo("Stopping listen thread...");
   m_listener->stop();
   if (!wait) return true;
-  if (!m_listener->waitForEnd(kMaxWaitMs)) return refuse("Listen thread did not stop.", log);
+  if (!m_listener->waitForEnd(kMaxWait)) return refuse("Listen thread did not stop.", log);
   log.LogInfo("Listen thread exited.");
   return true;
 }
@@ -327,9 +327,9 @@ bool ClsSshTunnel::StopAccepting(bool wait) {
 }
 
 void ClsSshTunnel::disconnectAllClients(bool wait, LogBase& log) {
-  constexpr uint32_t kMaxWaitMs = 2000;
+  constexpr MaxWait kMaxWait = MaxWait::ms(2000);
   m_clients->endAll();
-  if (wait && m_clients->waitForEnds(kMaxWaitMs)) log.LogInfo("All client threads stopped.");
+  if (wait && m_clients->waitForEnds(kMaxWait)) log.LogInfo("All client threads stopped.");
 }
 
 bool ClsSshTunnel::DisconnectAllClients(bool wait) {

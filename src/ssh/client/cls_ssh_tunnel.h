@@ -71,8 +71,8 @@ class ClsSshTunnel : public _clsTls {
   void get_InboundSocksPassword(XString& out) { read(m_inboundPassword, out); }
   void put_InboundSocksPassword(const XString& password) { writeForClients(m_inboundPassword, password); }
   /// Milliseconds without a byte in any direction after which a client is dropped; 0: hours.
-  int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
-  void put_IdleTimeoutMs(int32_t ms) { writeForClients(m_idleTimeoutMs, ms < 0 ? 0 : ms); }
+  int32_t get_IdleTimeoutMs() { return read(m_idleTimeout).forScript(); }
+  void put_IdleTimeoutMs(int32_t ms) { writeForClients(m_idleTimeout, MaxWait::ofScript(ms)); }
   /// The address to listen at, such as `127.0.0.1`; empty: all addresses of the machine.
   void get_ListenBindIpAddress(XString& out) { read(m_listenAddress, out); }
   void put_ListenBindIpAddress(const XString& address) { write(m_listenAddress, address); }
@@ -153,7 +153,8 @@ class ClsSshTunnel : public _clsTls {
   XString m_destHostname, m_inboundUsername, m_listenAddress, m_outboundAddress;
   XBurnAfterUsing m_inboundPassword;
   bool m_isDynamic = false;
-  int32_t m_destPort = 0, m_idleTimeoutMs = 30000, m_outboundPort = 0;
+  int32_t m_destPort = 0, m_outboundPort = 0;
+  MaxWait m_idleTimeout = MaxWait::ms(30000);
 };
 
 }  // namespace tolvane

@@ -10,7 +10,7 @@
 
 namespace tolvane {
 
-constexpr uint32_t kFinishMs = 2000;  // for a client to take the last bytes
+constexpr MaxWait kFinish = MaxWait::ms(2000);  // for a client to take the last bytes
 
 // --- One client -----------------------------------------------------------------------------------------------------
 
@@ -88,15 +88,15 @@ void TunnelClient::run() {
 }
 
 // Wakes up for news from the server, too.
-bool TunnelClient::waitForMore(bool forRead, bool forWrite, int64_t maxWaitMs) {
-  if (maxWaitMs <= 0) return false;
+bool TunnelClient::waitForMore(bool forRead, bool forWrite, MaxWait maxWait) {
+  if (maxWait.isNone()) return false;
   SocketWait waits[] = {{forRead || forWrite ? m_socket : kNoSocket, forRead, forWrite}, {m_news.handle(), true}};
-  return waitForSockets(waits, 2, uint32_t(std::min<int64_t>(maxWaitMs, UINT32_MAX / 2))) > 0;
+  return waitForSockets(waits, 2, maxWait.inMs()) > 0;
 }
 
 bool TunnelClient::shakeHands(SocksServer& socks) {
-  constexpr uint32_t kMaxMs = 30000, kMaxSize = 1024;
-  const int64_t end = monotonicMs() + kMaxMs;
+  constexpr uint32_t kMaxSize = 1024;
+  const Deadline end(MaxWait::ms(30000));
   uint8_t block[kMaxSize];
   uint32_t total = 0;
   while (!m_isEnding) {
@@ -116,7 +116,7 @@ bool TunnelClient::shakeHands(SocksServer& socks) {
     if (n > 0) {
       m_early.append(block, size_t(n));
       total += uint32_t(n);
-    } else if (n == 0 || getLastError() != kSocketWouldBlock || !waitForMore(true, false, end - monotonicMs())) {
+    } else if (n == 0 || getLastError() != kSocketWouldBlock || !waitForMore(true, false, end.left())) {
       return false;
     }
   }
@@ -132,7 +132,7 @@ bool TunnelClient::openChannel(SshRoad::OpenFailure& failure) {
   channel->originHost.setString(m_address);
   channel->originPort = m_port;
   SshReadParams params;
-  params.m_idleTimeoutMs = m_target->idleTimeoutMs;
+  params.m_idleTimeout = m_target->idleTimeout;
   LogNull quiet;
   if (!m_transport->sshTransportOpenChannel(std::move(channel), params, failure, m_sp, quiet)) {
     log("The SSH server did not connect to the destination.", failure.reason.view());
@@ -145,7 +145,7 @@ bool TunnelClient::openChannel(SshRoad::OpenFailure& failure) {
 }
 
 void TunnelClient::carry() {
-  int64_t lastMove = monotonicMs();
+  Deadline end(m_target->idleTimeout);
   while (!m_isEnding) {
     m_news.clear();
     uint64_t window = 0;
@@ -154,14 +154,12 @@ void TunnelClient::carry() {
     if (any(Moved::Broken)) return;
     const bool hasRest = !m_toClient.isEmpty();
     if (m_serverEnded && !hasRest && (m_serverClosed || m_clientEnded)) return;
-    const int64_t now = monotonicMs();
     if (any(Moved::Some)) {
-      lastMove = now;
+      end = Deadline(m_target->idleTimeout);
       continue;
     }
-    const int64_t left = lastMove + m_target->idleTimeoutMs - now;
-    if (left <= 0) return log("idle for too long");
-    waitForMore(window != 0 && !m_clientEnded && !m_serverClosed, hasRest, left);
+    if (end.isOver()) return log("idle for too long");
+    waitForMore(window != 0 && !m_clientEnded && !m_serverClosed, hasRest, end.left());
   }
 }
 
@@ -177,7 +175,7 @@ TunnelClient::Moved TunnelClient::takeFromServer(uint64_t& window) {
   if (!isThere) return Moved::Broken;
   if (!m_toClient.isEmpty() || m_serverEnded || !(hasData || wantsWindow)) return Moved::Nothing;
   SshReadParams params;  // this also opens the window for what the client has taken
-  params.m_idleTimeoutMs = 0;
+  params.m_idleTimeout = {};
   params.m_out = &m_toClient;
   LogNull quiet;
   if (m_transport->readChannelData(m_channel, params, m_sp, quiet)) {
@@ -222,7 +220,7 @@ TunnelClient::Moved TunnelClient::takeFromClient(uint64_t window) {
     }
   }
   SshReadParams params;
-  params.m_idleTimeoutMs = m_target->idleTimeoutMs;
+  params.m_idleTimeout = m_target->idleTimeout;
   if (!m_transport->sendChannelData(m_channel, block, uint32_t(n), params, m_sp, quiet))
     return params.m_receivedClose ? Moved::Some : Moved::Broken;  // what came before the close is still his
   m_numSent += uint64_t(n);
@@ -232,7 +230,7 @@ TunnelClient::Moved TunnelClient::takeFromClient(uint64_t window) {
 
 // A socket that is closed with unread bytes takes back what its peer has not read yet.
 void TunnelClient::letFinish() {
-  const int64_t end = monotonicMs() + kFinishMs;
+  const Deadline end(kFinish);
   uint8_t block[4096];
   m_serverEnded = true;
   while (!m_isEnding && !m_clientEnded) {
@@ -242,8 +240,8 @@ void TunnelClient::letFinish() {
     if (given == Moved::Some) continue;
     const int64_t n = receiveFromSocket(m_socket, block, sizeof block);
     if (n == 0 || (n < 0 && getLastError() != kSocketWouldBlock)) return;
-    if (n < 0 && !waitForMore(true, !m_toClient.isEmpty(), end - monotonicMs())) return;
-    if (monotonicMs() > end) return;
+    if (n < 0 && !waitForMore(true, !m_toClient.isEmpty(), end.left())) return;
+    if (end.isOver()) return;
   }
 }
 
@@ -297,9 +295,9 @@ void TunnelClients::endAll() {
   for (const auto& [key, client] : m_clients) client->end();
 }
 
-bool TunnelClients::waitForEnds(uint32_t maxWaitMs) {
+bool TunnelClients::waitForEnds(MaxWait maxWait) {
   std::unique_lock guard(m_lock);
-  return m_ended.wait_for(guard, std::chrono::milliseconds(maxWaitMs), [this] { return m_clients.empty(); });
+  return m_ended.wait_for(guard, std::chrono::milliseconds(maxWait.inMs()), [this] { return m_clients.empty(); });
 }
 
 bool TunnelClients::isForsaken() const {

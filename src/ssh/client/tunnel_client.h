@@ -25,7 +25,7 @@ struct TunnelTarget {
   uint32_t port = 0;
   bool isDynamic = false;
   SecretText user, password;  // that they must give then
-  uint32_t idleTimeoutMs = 30000;
+  MaxWait idleTimeout = MaxWait::ms(30000);
 };
 
 class TunnelClients;
@@ -52,7 +52,7 @@ class TunnelClient {
   Moved takeFromServer(uint64_t& window);  // which says how much the server takes
   Moved giveToClient();
   Moved takeFromClient(uint64_t window);
-  bool waitForMore(bool forRead, bool forWrite, int64_t maxWaitMs);
+  bool waitForMore(bool forRead, bool forWrite, MaxWait maxWait);
   void letFinish();
   void log(const char* what, std::string_view detail = {}) const;
 
@@ -89,9 +89,9 @@ class TunnelClients : public std::enable_shared_from_this<TunnelClients> {
   void add(SocketHandle socket);                               // which it takes over
   bool isFull() const;
   void endAll();
-  bool waitForEnds(uint32_t maxWaitMs);  // of all; false: some go on
-  void look(uint32_t channel);           // something has come for it
-  bool isForsaken() const;               // nobody can close the tunnel any more, and it serves nobody
+  bool waitForEnds(MaxWait maxWait);  // of all; false: some go on
+  void look(uint32_t channel);        // something has come for it
+  bool isForsaken() const;            // nobody can close the tunnel any more, and it serves nobody
   void appendState(StringBuffer& xml) const;
   uint64_t numReceived() const { return m_numReceived; }
   uint64_t numSent() const { return m_numSent; }

@@ -61,7 +61,7 @@ bool ScpChannel::sendFrom(DataSource& source, int64_t& n, SocketParams& sp, LogB
     uint32_t size = 0;
     bool isEnd = false;
     const uint32_t wanted = uint32_t(std::min<int64_t>(n, kBlock));
-    if (!source.readSourcePM(block.getData(), wanted, size, isEnd, sp, 0, log)) return false;
+    if (!source.readSourcePM(block.getData(), wanted, size, isEnd, sp, MaxWait::hours(), log)) return false;
     if (size == 0) return refuse("The file became shorter while it was sent.", log);
     if (!send({reinterpret_cast<const char*>(block.getData()), size}, sp, log)) return false;
     n -= size;

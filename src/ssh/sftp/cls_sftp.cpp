@@ -56,7 +56,7 @@ bool SftpFrame::ready(const XString& path, std::string& bytes, bool isHandle) {
 
 void ClsSFtp::beginCall() {
   m_client.settings.sendAhead = !hasUncommonOption("NoUploadPreSend");
-  m_client.stream().setIdleMs(m_idleTimeoutMs == 0 ? kSixHoursMs : uint32_t(m_idleTimeoutMs));
+  m_client.stream().setMaxSilence(m_idleTimeout);
 }
 
 void ClsSFtp::afterFailure(LogBase& log) {
@@ -140,8 +140,8 @@ void ClsSFtp::get_HostKeyFingerprint(XString& out) {
 
 void ClsSFtp::put_IdleTimeoutMs(int32_t ms) {
   const CritSecExitor lock(this);
-  m_idleTimeoutMs = std::max(ms, 0);
-  if (m_sshTransport) m_sshTransport->setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
+  m_idleTimeout = MaxWait::ofScript(ms);
+  if (m_sshTransport) m_sshTransport->setIdleTimeout(m_idleTimeout);
 }
 
 bool ClsSFtp::get_IsConnected() {

@@ -69,7 +69,7 @@ class ClsSFtp : public _clsTcp {
   /// else does.
   void get_HostKeyFingerprint(XString& out);
   /// Milliseconds without a byte after which a call gives up, 30000 at first. A download waits for 60 seconds.
-  int32_t get_IdleTimeoutMs() { return read(m_idleTimeoutMs); }
+  int32_t get_IdleTimeoutMs() { return read(m_idleTimeout).forScript(); }
   void put_IdleTimeoutMs(int32_t ms);
   /// Listings have `.` and `..`, too.
   bool get_IncludeDotDirs() { return read(m_client.settings.includeDotDirs); }
@@ -393,7 +393,7 @@ class ClsSFtp : public _clsTcp {
   XString m_clientIdentifier{"SSH-2.0-PuTTY_Release_0.70"}, m_forceCipher, m_serverIdentifier;
   bool m_preferRsa = true;
   bool m_enableCompression = true, m_keepSessionLog = false, m_utcMode = false;
-  int32_t m_idleTimeoutMs = 30000;
+  MaxWait m_idleTimeout = MaxWait::ms(30000);
   int32_t m_maxPacketSize = 32768;
 
   FileMatchingSpec m_syncFilter;

@@ -39,7 +39,7 @@ bool ClsSFtp::connect(ClsSsh* outer, const XString& hostname, int32_t port, Sock
   transport->setCompression(m_enableCompression);
   transport->setPreferRsa(m_preferRsa);
   transport->setKeepSessionLog(m_keepSessionLog);
-  transport->setIdleTimeoutMs(uint32_t(m_idleTimeoutMs));
+  transport->setIdleTimeout(m_idleTimeout);
   transport->setOldGexRequest(hasUncommonOption("KEX_DH_GEX_REQUEST_OLD"));
   transport->setStringProp("forcecipher", m_forceCipher.view());
   transport->setStringProp("clientversion", m_clientIdentifier.view());
@@ -74,7 +74,7 @@ bool ClsSFtp::Connect(const XString& hostname, int32_t port, ProgressEvent* even
   if (!frame.begun()) return frame.done(false);
   bool ok = connect(nullptr, hostname, port, frame.sp, frame.log);
   for (int i = 0; i < 3 && !ok && !frame.sp.m_aborted && mayWorkNextTime(frame.log); i++) {
-    if (!sleepUnlessAborted(500, frame.sp, frame.log)) break;
+    if (!sleepUnlessAborted(MaxWait::ms(500), frame.sp, frame.log)) break;
     ok = connect(nullptr, hostname, port, frame.sp, frame.log);
   }
   return frame.done(ok);
@@ -204,7 +204,7 @@ bool ClsSFtp::initialize(SocketParams& sp, LogBase& log) {
   });
   const bool ok = transport->sendReqSubsystem(m_channelNum, "sftp", params, sp, log) &&
                   m_client.begin(std::make_unique<SftpChannel>(transport, m_channelNum), line.view(), window,
-                                 m_client.stream().idleMs(), sp, log);
+                                 m_client.stream().maxSilence(), sp, log);
   transport->withChannel(m_channelNum, [&](SshChannel& opened) {
     if (opened.extended.isEmpty()) return;
     log.LogDataQP("extendedDataReceived", opened.extended.getData(), opened.extended.getSize());

@@ -10,9 +10,9 @@ bool SftpChannel::send(const void* bytes, uint32_t n, SocketParams& sp, LogBase&
   return m_transport->sendChannelData(m_number, bytes, n, params, sp, log);
 }
 
-bool SftpChannel::receive(DataBuffer& out, uint32_t idleMs, SocketParams& sp, LogBase& log) {
+bool SftpChannel::receive(DataBuffer& out, MaxWait maxSilence, SocketParams& sp, LogBase& log) {
   SshReadParams params;
-  params.m_idleTimeoutMs = idleMs;
+  params.m_idleTimeout = maxSilence;
   params.m_out = &out;
   if (m_transport->readChannelData(m_number, params, sp, log)) return true;
   if (params.m_receivedEof) log.LogInfo("Received EOF..");

@@ -11,7 +11,7 @@ class SftpChannel : public SftpLink {
   ~SftpChannel() override { m_transport->releaseChannel(m_number); }
 
   bool send(const void* bytes, uint32_t n, SocketParams& sp, LogBase& log) override;
-  bool receive(DataBuffer& out, uint32_t idleMs, SocketParams& sp, LogBase& log) override;
+  bool receive(DataBuffer& out, MaxWait maxSilence, SocketParams& sp, LogBase& log) override;
   void note(const char* prefix, const char* text) override { m_transport->sessionLogAppend(prefix, text, "\r\n"); }
 
  private:

@@ -17,12 +17,12 @@ constexpr const char* kRecordsExtension = "user@example.com";  // of servers on 
 
 // --- Session --------------------------------------------------------------------------------------------------------
 
-bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, uint32_t serverWindow, uint32_t idleMs,
-                       SocketParams& sp, LogBase& log) {
+bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, uint32_t serverWindow,
+                       MaxWait maxSilence, SocketParams& sp, LogBase& log) {
   end();
   m_link = std::move(link);
   m_stream.setLink(m_link.get());
-  m_stream.setIdleMs(idleMs);
+  m_stream.setMaxSilence(maxSilence);
   m_serverLine = serverLine;
   m_serverWindow = serverWindow;
   m_serverCharset.clear();

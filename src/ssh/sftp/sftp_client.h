@@ -64,7 +64,7 @@ class SftpClient {
   // ---- session ----
 
   // The server's line tells its habits. Its window for the channel limits what is sent at once; 0: unknown.
-  bool begin(std::unique_ptr<SftpLink> link, std::string_view serverLine, uint32_t serverWindow, uint32_t idleMs,
+  bool begin(std::unique_ptr<SftpLink> link, std::string_view serverLine, uint32_t serverWindow, MaxWait maxSilence,
              SocketParams& sp, LogBase& log);
   void end();
   bool isReady() const { return m_isReady && !m_stream.isBroken(); }

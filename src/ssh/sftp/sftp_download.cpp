@@ -12,7 +12,7 @@ namespace tolvane {
 using std::string_view;
 
 constexpr size_t kMaxRequests = 64, kMaxRequestsForRecords = 3;
-constexpr uint32_t kMaxSilenceMs = 60000;
+constexpr MaxWait kMaxSilence = MaxWait::ms(60000);
 
 // One run over a range of a file.
 class SftpClient::Download {
@@ -26,17 +26,17 @@ class SftpClient::Download {
         m_received(received),
         m_sp(sp),
         m_log(log),
-        m_idleMs(m_stream.idleMs()),
+        m_maxSilence(m_stream.maxSilence()),
         m_next(range.offset),
         m_end(range.untilEnd ? UINT64_MAX : range.offset + range.numBytes) {
     putHandle(handle, m_handle);
     m_maxRequests = client.isCoZServer ? kMaxRequestsForRecords : kMaxRequests;
     m_requestSize = client.isCoZServer ? 32755 : client.m_serverLine.starts_with("SSH-2.0-OpenSSH_5.") ? 7279 : 16371;
     m_numRequests = range.untilEnd ? 1 : m_maxRequests;  // many files of unknown size are short
-    m_stream.setIdleMs(kMaxSilenceMs);
+    m_stream.setMaxSilence(kMaxSilence);
   }
   ~Download() {
-    m_stream.setIdleMs(m_idleMs);
+    m_stream.setMaxSilence(m_maxSilence);
     forgetFrom(m_sent.begin());
   }
 
@@ -164,7 +164,7 @@ class SftpClient::Download {
   Received& m_received;
   SocketParams& m_sp;
   LogBase& m_log;
-  const uint32_t m_idleMs;
+  const MaxWait m_maxSilence;
   uint64_t m_next;
   const uint64_t m_end;
   DataBuffer m_handle;

@@ -112,7 +112,7 @@ bool SftpStream::need(uint32_t n, SocketParams& sp, LogBase& log) {
     if (m_isBroken) return false;
     m_in.removeHead(m_at);
     m_at = 0;
-    if (!m_link->receive(m_in, m_idleMs, sp, log)) return false;
+    if (!m_link->receive(m_in, m_maxSilence, sp, log)) return false;
   }
   return true;
 }
@@ -208,7 +208,7 @@ bool SftpStream::hasAnswer(SocketParams& sp) {
   m_at = 0;
   LogNull quiet;
   SocketParams look(sp.m_monitor);
-  m_link->receive(m_in, 0, look, quiet);
+  m_link->receive(m_in, MaxWait::none(), look, quiet);
   return hasBufferedAnswer();
 }
 

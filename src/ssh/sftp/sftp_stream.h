@@ -14,6 +14,7 @@
 
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
+#include "core/call/max_wait.h"
 
 namespace tolvane {
 
@@ -67,7 +68,7 @@ class SftpLink {
   virtual ~SftpLink() = default;
   virtual bool send(const void* bytes, uint32_t n, SocketParams& sp, LogBase& log) = 0;
   // Appends what comes first. With 0 ms only what is there already.
-  virtual bool receive(DataBuffer& out, uint32_t idleMs, SocketParams& sp, LogBase& log) = 0;
+  virtual bool receive(DataBuffer& out, MaxWait maxSilence, SocketParams& sp, LogBase& log) = 0;
   virtual void note(const char* /*prefix*/, const char* /*text*/) {}  // a line of the session log
 };
 
@@ -80,8 +81,8 @@ struct SftpAnswer {
 class SftpStream {
  public:
   void setLink(SftpLink* link);  // a new session begins; the numbers of requests go on
-  void setIdleMs(uint32_t ms) { m_idleMs = ms; }
-  uint32_t idleMs() const { return m_idleMs; }
+  void setMaxSilence(MaxWait time) { m_maxSilence = time; }
+  MaxWait maxSilence() const { return m_maxSilence; }
   // A request was sent in part, or the server broke the rules: nothing more can be said.
   bool isBroken() const { return m_isBroken; }
 
@@ -123,7 +124,7 @@ class SftpStream {
 
   SftpLink* m_link = nullptr;
   uint32_t m_nextRequestId = 1;
-  uint32_t m_idleMs = 30000;
+  MaxWait m_maxSilence = MaxWait::ms(30000);
   bool m_isBroken = false;
   DataBuffer m_out, m_in;
   uint32_t m_begun = 0;  // where the request that is being written lies in m_out

@@ -57,7 +57,7 @@ bool SftpClient::writeDataSource(bool quiet, string_view handle, uint64_t offset
     while (!source.endOfStream()) {
       uint32_t n = 0;
       bool isEnd = false;
-      if (!source.readSourcePM(chunk.getData(), chunkSize, n, isEnd, sp, m_stream.idleMs(), log))
+      if (!source.readSourcePM(chunk.getData(), chunkSize, n, isEnd, sp, m_stream.maxSilence(), log))
         return refuse("Failed to get next chunk from data source.", log);
       if (n == 0) break;
       DataBuffer& body = m_stream.begin(kFxpWrite);

@@ -14,7 +14,7 @@
 
 namespace tolvane {
 
-constexpr uint32_t kGoodbyeMs = 500;
+constexpr MaxWait kGoodbye = MaxWait::ms(500);
 
 SshTransport::SshTransport() : m_state(std::make_unique<State>()) {}
 SshTransport::~SshTransport() { forgetIdle(*this); }
@@ -40,13 +40,13 @@ void SshTransport::setPort(uint32_t port) { set(m_state->lock, m_state->port, po
 void SshTransport::setCompression(bool on) { set(m_state->lock, m_state->offer.compression, on); }
 void SshTransport::setPreferRsa(bool on) { set(m_state->lock, m_state->offer.preferRsa, on); }
 void SshTransport::setOldGexRequest(bool on) { set(m_state->lock, m_state->offer.oldGroupRequest, on); }
-void SshTransport::setIdleTimeoutMs(uint32_t ms) { set(m_state->lock, m_state->idleTimeoutMs, ms); }
-void SshTransport::setReadTimeoutMs(uint32_t ms) { set(m_state->lock, m_state->readTimeoutMs, ms); }
+void SshTransport::setIdleTimeout(MaxWait time) { set(m_state->lock, m_state->idleTimeout, time); }
+void SshTransport::setReadTimeout(MaxWait time) { set(m_state->lock, m_state->readTimeout, time); }
 void SshTransport::setKeepAliveMs(uint32_t ms) { set(m_state->lock, m_state->keepAliveMs, ms); }
 void SshTransport::setKeepSessionLog(bool on) { set(m_state->lock, m_state->keepsSessionLog, on); }
 bool SshTransport::getCompression() const { return get(m_state->lock, m_state->offer.compression); }
 bool SshTransport::getPreferRsa() const { return get(m_state->lock, m_state->offer.preferRsa); }
-uint32_t SshTransport::getIdleTimeoutMs() const { return get(m_state->lock, m_state->idleTimeoutMs); }
+MaxWait SshTransport::getIdleTimeout() const { return get(m_state->lock, m_state->idleTimeout); }
 
 void SshTransport::setStringProp(const char* name, std::string_view value) {
   const std::lock_guard guard(m_state->lock);
@@ -119,7 +119,7 @@ void SshTransport::State::hangUp(Guard& guard, LogBase& log) {
   isLost = true;
   if (std::exchange(isHungUp, true)) return;
   guard.unlock();
-  endpoint.terminate(kGoodbyeMs, nullptr, log, false);
+  endpoint.terminate(kGoodbye, nullptr, log, false);
   guard.lock();
   changed.notify_all();
 }
@@ -148,7 +148,7 @@ bool SshTransport::connectOnce(_clsTcp& settings, const Ref<SshTransport>& throu
   socket->setTcpNoDelay(settings.m_tcpNoDelay, log);
   socket->setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   socket->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
-  if (!(hasProxyFor(settings, true) ? proxyConnect(*socket, host, port, true, settings, getIdleTimeoutMs(), sp, log)
+  if (!(hasProxyFor(settings, true) ? proxyConnect(*socket, host, port, true, settings, getIdleTimeout(), sp, log)
                                     : socket->connectSocket(host, port, settings, sp, log))) {
     TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
     return false;
@@ -191,7 +191,7 @@ bool SshTransport::setUpConnection(SocketParams& sp, LogBase& log) {
   s.begin();
   s.engine->start();
   if (!s.waitUntil(
-          guard, [&s] { return s.isUp() && s.engine->isReady(); }, {s.idleMs()}, sp, log)) {
+          guard, [&s] { return s.isUp() && s.engine->isReady(); }, {s.idleTimeout}, sp, log)) {
     s.closedDuringKex = sp.m_connectionClosed && s.engine && s.engine->awaitsKexReply();
     if (sp.m_timedOut) log.LogError("SSH read timed out (IdleTimeoutMs).");
     if (s.engine && s.engine->serverLine().empty()) log.LogError("The server did not say that it speaks SSH.");
@@ -216,7 +216,7 @@ bool SshTransport::isConnected(LogBase&) {
 }
 
 void SshTransport::answerWhileIdle() {
-  constexpr uint32_t kSendMs = 1;
+  constexpr MaxWait kSend = MaxWait::ms(1);
   State& s = *m_state;
   State::Guard guard(s.lock, std::try_to_lock);
   if (!guard || !s.isUp() || !s.engine->isReady() || s.hasReader || s.hasWriter) return;
@@ -229,7 +229,7 @@ void SshTransport::answerWhileIdle() {
   SocketParams sp;
   LogNull quiet;
   s.engine->sendIgnore();
-  s.flush(guard, kSendMs, sp, quiet);
+  s.flush(guard, kSend, sp, quiet);
 }
 
 bool SshTransport::sendIgnore(SocketParams& sp, LogBase& log) {
@@ -238,7 +238,7 @@ bool SshTransport::sendIgnore(SocketParams& sp, LogBase& log) {
   sp.clearResults();
   if (s.isUp()) {
     s.engine->sendIgnore();
-    if (s.flush(guard, s.idleMs(), sp, log)) {
+    if (s.flush(guard, s.idleTimeout, sp, log)) {
       s.look(guard, log);
       if (s.isUp()) return true;
     }
@@ -254,7 +254,7 @@ bool SshTransport::reKey(SocketParams& sp, LogBase& log) {
   const uint32_t before = s.engine ? s.engine->numExchanges() : 0;
   return s.awaitAnswer(
       guard, [&] { return s.isUp() && s.engine->numExchanges() > before && !s.engine->isExchangingKeys(); },
-      {s.idleMs()}, sp, log);
+      {s.idleTimeout}, sp, log);
 }
 
 bool SshTransport::sendDisconnect(SocketParams& sp, LogBase& log) {
@@ -263,7 +263,7 @@ bool SshTransport::sendDisconnect(SocketParams& sp, LogBase& log) {
   sp.clearResults();
   if (!s.isUp()) return false;
   s.engine->disconnect(kSshByApplication, "disconnect by application");
-  return s.flush(guard, kGoodbyeMs, sp, log);
+  return s.flush(guard, kGoodbye, sp, log);
 }
 
 void SshTransport::closeConnection(LogBase& log) {

@@ -3,7 +3,7 @@
 //
 // Whoever waits for something reads the connection for all others, so no call blocks another. Waits end by the limits
 // in SshReadParams, by an abort, or when the connection is lost; SocketParams tells which. A call without them
-// (kNoWaiting, or an idle time-out of 0) only takes what has come.
+// (MaxWait::none()) only takes what has come.
 //
 //   auto transport = SshTransport::createNew();
 //   transport->setHostname("example.org");
@@ -35,9 +35,9 @@ class SshTransport : public SshRoad {
   bool getPreferRsa() const;
   void setOldGexRequest(bool on);
   // At any time. The time-outs are the defaults that initReadParams gives.
-  void setIdleTimeoutMs(uint32_t ms) override;
-  uint32_t getIdleTimeoutMs() const override;
-  void setReadTimeoutMs(uint32_t ms);
+  void setIdleTimeout(MaxWait time) override;
+  MaxWait getIdleTimeout() const override;
+  void setReadTimeout(MaxWait time);
   void setKeepAliveMs(uint32_t ms) override;  // while a call waits, the server hears from us at least so often; 0: no
   void setKeepSessionLog(bool on);
   // Names in any case. Set: "forcecipher", "clientversion". Get: also "serverversion", "hostkeyfingerprint",
@@ -97,7 +97,7 @@ class SshTransport : public SshRoad {
   bool isChannelOpen(uint32_t channel) const override;
   // About this channel with what is buffered for it, or about any message when it is kNoSshChannel.
   bool pollDataAvailable(uint32_t channel, SocketParams& sp, LogBase& log) override;
-  bool waitReadable(uint32_t channel, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) override;
+  bool waitReadable(uint32_t channel, MaxWait maxWait, SocketParams& sp, LogBase& log) override;
   bool addToSocketSet(uint32_t channel, TolvaneFdSet& set, int id) override;
 
   // ---- session log: a line for each message, without its content ----

@@ -10,8 +10,8 @@ namespace tolvane {
 
 void SshTransport::initReadParams(SshReadParams& params) const {
   const std::lock_guard guard(m_state->lock);
-  params.setIdleTimeout(m_state->idleTimeoutMs);
-  params.m_readTimeoutMs = m_state->readTimeoutMs;
+  params.m_idleTimeout = m_state->idleTimeout;
+  params.m_readTimeout = m_state->readTimeout;
 }
 
 // What became of the connection and the channel, for the caller.
@@ -43,7 +43,7 @@ bool SshTransport::sshTransportOpenChannel(std::unique_ptr<SshChannel> opened, S
     const SshChannel* const channel = s.find(number);
     return !channel || !channel->isOpening || s.numRejected != rejected;
   };
-  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
+  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeout, params.m_readTimeout}, sp, log);
   const SshChannel* const channel = s.find(number);
   params.m_disconnected = !s.isUp();
   if (answered && channel && !channel->isOpening && !channel->isRefused) {
@@ -77,13 +77,13 @@ bool SshTransport::sendChannelRequest(uint32_t number, std::string_view name, st
   SshChannel* channel = s.find(number);
   if (!channel || channel->sentClose || channel->receivedClose) return refuse("The channel is not open.", log);
   const size_t place = s.channels->request(*channel, name, payload, wantReply);
-  if (!wantReply) return s.flush(guard, std::max(params.m_idleTimeoutMs, 1u), sp, log);
+  if (!wantReply) return s.flush(guard, params.m_idleTimeout.atLeast(MaxWait::ms(1)), sp, log);
   const uint64_t rejected = s.numRejected;
   const auto isDone = [&] {
     channel = s.find(number);
     return !channel || channel->receivedClose || channel->answers.size() > place || s.numRejected != rejected;
   };
-  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
+  const bool answered = s.awaitAnswer(guard, isDone, {params.m_idleTimeout, params.m_readTimeout}, sp, log);
   tell(s, number, params);
   if (!answered) return false;
   return (channel && channel->answers.size() > place && channel->answers[place]) ||
@@ -119,13 +119,13 @@ bool SshTransport::sendChannelData(uint32_t number, const void* data, uint32_t n
     return sent > before || sent == n;
   };
   while (sent < n && !isClosed) {
-    if (!s.waitForWriter(guard, kAhead, params.m_idleTimeoutMs, sp, log) ||
-        !s.waitUntil(guard, sendSome, {params.m_idleTimeoutMs, params.m_readTimeoutMs, number}, sp, log)) {
+    if (!s.waitForWriter(guard, kAhead, params.m_idleTimeout, sp, log) ||
+        !s.waitUntil(guard, sendSome, {params.m_idleTimeout, params.m_readTimeout, number}, sp, log)) {
       tell(s, number, params);
       return false;
     }
   }
-  const bool isWritten = s.flush(guard, std::max(params.m_idleTimeoutMs, 1u), sp, log);
+  const bool isWritten = s.flush(guard, params.m_idleTimeout.atLeast(MaxWait::ms(1)), sp, log);
   tell(s, number, params);
   return isClosed ? refuse("The channel is closed.", log) : isWritten;
 }
@@ -137,7 +137,7 @@ bool SshTransport::sendChannelEof(uint32_t number, SocketParams& sp, LogBase& lo
   SshChannel* const channel = s.find(number);
   if (!channel) return refuse("The channel is not open.", log);
   s.channels->sendEof(*channel);
-  return s.flush(guard, s.idleMs(), sp, log);
+  return s.flush(guard, s.idleTimeout, sp, log);
 }
 
 bool SshTransport::sendChannelClose(uint32_t number, SocketParams& sp, LogBase& log) {
@@ -147,7 +147,7 @@ bool SshTransport::sendChannelClose(uint32_t number, SocketParams& sp, LogBase& 
   SshChannel* const channel = s.find(number);
   if (!channel) return refuse("The channel is not open.", log);
   s.channels->sendClose(*channel);
-  return s.flush(guard, s.idleMs(), sp, log);
+  return s.flush(guard, s.idleTimeout, sp, log);
 }
 
 bool SshTransport::closeChannel(SshReadParams& params, SocketParams& sp, LogBase& log) {
@@ -168,7 +168,7 @@ bool SshTransport::closeChannel(SshReadParams& params, SocketParams& sp, LogBase
     if (left) s.channels->giveWindowBack(*left);
     return !left || left->receivedClose;
   };
-  const bool closed = s.waitUntil(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs}, sp, log);
+  const bool closed = s.waitUntil(guard, isDone, {params.m_idleTimeout, params.m_readTimeout}, sp, log);
   tell(s, number, params);
   return closed;
 }
@@ -186,7 +186,7 @@ bool SshTransport::readChannelData(uint32_t number, SshReadParams& params, Socke
     channel->data.clear();
     return true;
   };
-  const bool ok = s.waitUntil(guard, takeData, {params.m_idleTimeoutMs, params.m_readTimeoutMs, number}, sp, log);
+  const bool ok = s.waitUntil(guard, takeData, {params.m_idleTimeout, params.m_readTimeout, number}, sp, log);
   tell(s, number, params);
   if (ok && !taken) sp.m_connectionClosed = true;  // the server has ended its side
   return taken;
@@ -211,7 +211,7 @@ bool SshTransport::waitForChannel(uint32_t number, const Condition& condition, S
     s.channels->giveWindowBack(*channel);
     return condition(*channel);
   };
-  const bool holds = s.waitUntil(guard, isDone, {params.m_idleTimeoutMs, params.m_readTimeoutMs, number}, sp, log);
+  const bool holds = s.waitUntil(guard, isDone, {params.m_idleTimeout, params.m_readTimeout, number}, sp, log);
   tell(s, number, params);
   return holds && !isGone;
 }
@@ -240,22 +240,21 @@ static bool hasSomething(const SshChannel& channel) {
   return !channel.data.isEmpty() || channel.receivedEof || channel.receivedClose;
 }
 
-bool SshTransport::waitReadable(uint32_t number, uint32_t maxWaitMs, SocketParams& sp, LogBase& log) {
+bool SshTransport::waitReadable(uint32_t number, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   State& s = *m_state;
   State::Guard guard(s.lock);
   const uint64_t before = s.numMessages;
-  const uint32_t idle = maxWaitMs == kNoWaiting ? 0 : maxWaitMs == 0 ? kSixHoursMs : maxWaitMs;
   const auto isDone = [&] {
     if (number == kNoSshChannel) return s.numMessages != before;
     const SshChannel* const channel = s.find(number);
     return !channel || hasSomething(*channel);
   };
   LogNull quiet;
-  return s.waitUntil(guard, isDone, {idle, idle}, sp, log.m_verboseLogging ? log : quiet);
+  return s.waitUntil(guard, isDone, {maxWait, maxWait}, sp, log.m_verboseLogging ? log : quiet);
 }
 
 bool SshTransport::pollDataAvailable(uint32_t number, SocketParams& sp, LogBase& log) {
-  return waitReadable(number, kNoWaiting, sp, log);
+  return waitReadable(number, MaxWait::none(), sp, log);
 }
 
 // What is buffered already would never make the socket readable, so a handle that always is stands for it.

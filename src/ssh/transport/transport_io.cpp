@@ -12,7 +12,7 @@ namespace tolvane {
 
 constexpr uint32_t kReceived = 65536;  // at once; the C library would ask the system for each block of much more
 constexpr uint32_t kSmall = 4096;
-constexpr uint32_t kSlice = 66;         // of a wait for another thread
+constexpr MaxWait kSlice = MaxWait::ms(66);  // of a wait for another thread
 constexpr uint32_t kMaxLateLooks = 64;  // when time is up; a server that never stops sending would hold us for ever
 
 // --- Messages -------------------------------------------------------------------------------------------------------
@@ -41,15 +41,15 @@ uint64_t SshTransport::State::countMessages(uint32_t channel) const {
 
 // --- Receiving ------------------------------------------------------------------------------------------------------
 
-SshTransport::State::Step SshTransport::State::receive(Guard& guard, uint32_t waitMs, SocketParams& sp, LogBase& log) {
+SshTransport::State::Step SshTransport::State::receive(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   hasReader = true;
   DataBuffer& bytes = engine->input();  // only the reader touches it
   const uint32_t before = bytes.getSize();
   guard.unlock();
   // First a look: a connection within another one has a single lock for reading and sending, and must not wait in it.
-  bool received = endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
-  if (!received && sp.isTimeoutOnly() && waitMs != 0)
-    received = endpoint.waitReadable(waitMs, sp, log) && endpoint.readSome(kReceived, bytes, kNoWaiting, sp, log);
+  bool received = endpoint.readSome(kReceived, bytes, MaxWait::none(), sp, log);
+  if (!received && sp.isTimeoutOnly() && !maxWait.isNone())
+    received = endpoint.waitReadable(maxWait, sp, log) && endpoint.readSome(kReceived, bytes, MaxWait::none(), sp, log);
   // Servers may hold a small packet back until the one before is confirmed, and the system would take 40 ms for that.
   const auto socket = received && bytes.getSize() - before <= kSmall ? endpoint.getSocket() : nullptr;
   if (socket) setSocketOption(socket->getSocketHandle(), SocketOption::AckNow, 1);
@@ -64,12 +64,12 @@ SshTransport::State::Step SshTransport::State::receive(Guard& guard, uint32_t wa
 }
 
 // Another thread is reading or writing, and will tell.
-SshTransport::State::Step SshTransport::State::sleep(Guard& guard, uint32_t ms, SocketParams& sp, LogBase& log) {
+SshTransport::State::Step SshTransport::State::sleep(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   guard.unlock();
   {
     const LocksLent lent;
     guard.lock();
-    if (hasReader || hasWriter) changed.wait_for(guard, std::chrono::milliseconds(std::min(ms, kSlice)));
+    if (hasReader || hasWriter) changed.wait_for(guard, std::chrono::milliseconds(maxWait.atMost(kSlice).inMs()));
     guard.unlock();
   }
   const bool aborted = (sp.m_wakeUp && sp.m_wakeUp->isRung()) || sp.abortCheck(log);
@@ -82,14 +82,14 @@ SshTransport::State::Step SshTransport::State::sleep(Guard& guard, uint32_t ms, 
 bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& isDone, const Limits& limits,
                                     SocketParams& sp, LogBase& log) {
   sp.clearResults();
-  const int64_t begin = monotonicMs();
-  int64_t lastNews = begin;
+  const Deadline end(limits.total);
+  Deadline silenceEnd(limits.silence);
   uint64_t news = countMessages(limits.channel);
   uint32_t numLate = 0;
   for (bool hasLooked = false;;) {
     const bool done = isDone();
     if (!isLost && !hasWriter && outputSize() != 0) {
-      const bool flushed = flush(guard, std::max(limits.idleMs, 1u), sp, log);
+      const bool flushed = flush(guard, limits.silence.atLeast(MaxWait::ms(1)), sp, log);
       if (!done && !flushed) return false;
       if (!done) continue;
       sp.clearResults();
@@ -101,33 +101,30 @@ bool SshTransport::State::waitUntil(Guard& guard, const std::function<bool()>& i
       sp.m_connectionClosed = true;
       return refuse("The SSH connection was lost.", log);
     }
-    const int64_t now = monotonicMs();
     if (news != countMessages(limits.channel)) {
       news = countMessages(limits.channel);
-      lastNews = now;
+      silenceEnd = Deadline(limits.silence);
     }
-    int64_t left = lastNews + limits.idleMs - now;
-    if (limits.readMs && begin + limits.readMs - now < left) left = begin + limits.readMs - now;
-    numLate = left <= 0 ? numLate + 1 : 0;
-    if (left <= 0 && (hasLooked || numLate > kMaxLateLooks)) {
+    MaxWait left = silenceEnd.left().atMost(end.left());
+    numLate = left.isNone() ? numLate + 1 : 0;
+    if (left.isNone() && (hasLooked || numLate > kMaxLateLooks)) {
       sp.clearResults();
       sp.m_timedOut = true;
-      return limits.readMs && now - begin >= limits.readMs ? refuse("readTimeoutMs exceeded.", log) : false;
+      return end.isOver() ? refuse("readTimeoutMs exceeded.", log) : false;
     }
-    left = std::max<int64_t>(left, 0);
     if (keepAliveMs) {
-      const int64_t due = lastSent + keepAliveMs - now;
+      const int64_t now = monotonicMs(), due = lastSent + keepAliveMs - now;
       if (due <= 0) {
         engine->sendIgnore();
         lastSent = now;
         continue;
       }
-      left = std::min(left, due);
+      left = left.atMost(MaxWait::ms(due));
     }
     if (sp.abortCheck(log)) sp.m_aborted = true;
     const Step step = sp.m_aborted ? Step::Failed
-                      : hasReader  ? sleep(guard, uint32_t(left), sp, log)
-                                   : receive(guard, uint32_t(left), sp, log);
+                      : hasReader  ? sleep(guard, left, sp, log)
+                                   : receive(guard, left, sp, log);
     if (step == Step::Failed && sp.m_aborted) return refuse("Aborted by application.", log);
     hasLooked = step != Step::Done || hasReader;
   }
@@ -142,12 +139,12 @@ bool SshTransport::State::awaitAnswer(Guard& guard, const std::function<bool()>&
 void SshTransport::State::look(Guard& guard, LogBase& log) {
   SocketParams sp;
   waitUntil(
-      guard, [] { return false; }, {0}, sp, log);
+      guard, [] { return false; }, {MaxWait::none()}, sp, log);
 }
 
 // --- Sending --------------------------------------------------------------------------------------------------------
 
-bool SshTransport::State::flush(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool SshTransport::State::flush(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   if (hasWriter) return true;  // who takes it along
   hasWriter = true;
   bool ok = true;
@@ -157,7 +154,7 @@ bool SshTransport::State::flush(Guard& guard, uint32_t timeoutMs, SocketParams& 
       sending.swapData(engine->output());
       if (sending.isEmpty()) break;
     }
-    ok = sendSome(guard, timeoutMs, sp, log);
+    ok = sendSome(guard, maxWait, sp, log);
   }
   lastSent = monotonicMs();
   hasWriter = false;
@@ -165,13 +162,12 @@ bool SshTransport::State::flush(Guard& guard, uint32_t timeoutMs, SocketParams& 
   return ok;
 }
 
-bool SshTransport::State::waitForWriter(Guard& guard, uint32_t size, uint32_t idleMs, SocketParams& sp, LogBase& log) {
-  int64_t lastProgress = monotonicMs();
+bool SshTransport::State::waitForWriter(Guard& guard, uint32_t size, MaxWait silence, SocketParams& sp, LogBase& log) {
+  Deadline end(silence);
   for (uint32_t before = UINT32_MAX; !isLost && hasWriter && outputSize() >= size;) {
-    const int64_t now = monotonicMs();
-    if (outputSize() < before) lastProgress = now;
+    if (outputSize() < before) end = Deadline(silence);
     before = outputSize();
-    if (now - lastProgress > idleMs) {
+    if (end.isOver()) {
       sp.m_timedOut = true;
       return false;
     }
@@ -181,15 +177,15 @@ bool SshTransport::State::waitForWriter(Guard& guard, uint32_t size, uint32_t id
 }
 
 // What could not be sent stays, so that the stream of packets goes on after a time-out or an abort.
-bool SshTransport::State::sendSome(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log) {
+bool SshTransport::State::sendSome(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const uint8_t* const from = sending.getData() + sendingAt;
   const uint32_t n = sending.getSize() - sendingAt;
   uint32_t sent = 0;
   guard.unlock();
   const bool isNested = endpoint.hasInnerConnection();
   const auto socket = endpoint.getSocket();
-  const bool ok = isNested ? endpoint.sendBytes(from, n, timeoutMs, sent, sp, log)
-                           : socket && socket->sendBytes(from, n, n, true, timeoutMs, sent, sp, log);
+  const bool ok = isNested ? endpoint.sendBytes(from, n, maxWait, sent, sp, log)
+                           : socket && socket->sendBytes(from, n, n, true, maxWait, sent, sp, log);
   guard.lock();
   sendingAt += sent;
   if (ok) return true;
@@ -204,11 +200,11 @@ bool SshTransport::State::sendSome(Guard& guard, uint32_t timeoutMs, SocketParam
   guard.unlock();
   SocketWait wait{socket->getSocketHandle(), reads, true};
   sp.clearResults();
-  const bool isReady = waitForSockets(&wait, 1, timeoutMs, sp, log) == WaitResult::Ready;
+  const bool isReady = waitForSockets(&wait, 1, maxWait, sp, log) == WaitResult::Ready;
   bool isEnded = false;
   if (isReady && wait.canRead) {
     SocketParams look;
-    isEnded = !endpoint.readSome(kReceived, *bytes, kNoWaiting, look, log) && !look.isTimeoutOnly();
+    isEnded = !endpoint.readSome(kReceived, *bytes, MaxWait::none(), look, log) && !look.isTimeoutOnly();
   }
   guard.lock();
   if (reads) hasReader = false;

@@ -17,7 +17,7 @@ static bool runLogin(auto& s, Start start, int32_t& reason, SocketParams& sp, Lo
   start();
   const uint64_t rejected = s.numRejected;
   const auto isDone = [&] { return !s.login || !s.login->isRunning() || s.numRejected != rejected; };
-  if (!s.awaitAnswer(guard, isDone, {s.idleMs()}, sp, log)) {
+  if (!s.awaitAnswer(guard, isDone, {s.idleTimeout}, sp, log)) {
     if (s.isUp()) s.engine->disconnect(kSshByApplication, "The login was given up.");
     s.hangUp(guard, log);
     return refuse("The login was not answered.", log);

@@ -28,7 +28,8 @@ struct SshTransport::State {
   std::string host;
   uint32_t port = 22;
   SshOffer offer;
-  uint32_t idleTimeoutMs = 30000, readTimeoutMs = 30000, keepAliveMs = 0;
+  MaxWait idleTimeout = MaxWait::ms(30000), readTimeout = MaxWait::ms(30000);
+  uint32_t keepAliveMs = 0;
   bool keepsSessionLog = false;
   mutable _tsStringBuffer sessionLog;  // has a lock of its own
 
@@ -48,7 +49,6 @@ struct SshTransport::State {
   bool closedDuringKex = false, lostAfterSetup = false;
 
   bool isUp() const { return !isLost && engine && !engine->isOver(); }
-  uint32_t idleMs() const { return idleTimeoutMs == 0 || idleTimeoutMs == kNoWaiting ? kSixHoursMs : idleTimeoutMs; }
   uint32_t outputSize() const { return sending.getSize() - sendingAt + engine->output().getSize(); }
   SshChannel* find(uint32_t channel) const { return channels ? channels->find(channel) : nullptr; }
   void forget(Guard& guard);  // the last connection
@@ -56,8 +56,8 @@ struct SshTransport::State {
   void hangUp(Guard& guard, LogBase& log);
 
   struct Limits {
-    uint32_t idleMs;                   // of silence; 0: only what has come
-    uint32_t readMs = 0;               // in all; 0: no limit
+    MaxWait silence;
+    MaxWait total = MaxWait::hours();
     uint32_t channel = kNoSshChannel;  // whose silence; or that of all
   };
   // Until the condition holds, which is asked under the lock. False: sp tells why. What the condition had to say to the
@@ -68,16 +68,16 @@ struct SshTransport::State {
   bool awaitAnswer(Guard& guard, const std::function<bool()>& isDone, const Limits& limits, SocketParams& sp,
                    LogBase& log);
   void look(Guard& guard, LogBase& log);  // takes in what has come
-  bool flush(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  bool flush(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log);
   // Until another thread has sent so much that less than this is left.
-  bool waitForWriter(Guard& guard, uint32_t size, uint32_t idleMs, SocketParams& sp, LogBase& log);
+  bool waitForWriter(Guard& guard, uint32_t size, MaxWait silence, SocketParams& sp, LogBase& log);
 
  private:
   enum class Step : uint8_t { Done, Nothing, Failed };
 
-  Step receive(Guard& guard, uint32_t waitMs, SocketParams& sp, LogBase& log);
-  Step sleep(Guard& guard, uint32_t ms, SocketParams& sp, LogBase& log);
-  bool sendSome(Guard& guard, uint32_t timeoutMs, SocketParams& sp, LogBase& log);
+  Step receive(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  Step sleep(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool sendSome(Guard& guard, MaxWait maxWait, SocketParams& sp, LogBase& log);
   void take(LogBase& log);  // the messages that have come
   void handle(std::string_view message, LogBase& log);
   uint64_t countMessages(uint32_t channel) const;

@@ -40,13 +40,13 @@ class ClsProbe : public _clsTls {
   bool Wait(int32_t ms, ProgressEvent* events) {
     WaitingFrame frame(*this, "Wait", events);
     frame.log.LogDataLong("ms", ms);
-    return frame.done(sleepUnlessAborted(ms, frame.sp, frame.log));
+    return frame.done(sleepUnlessAborted(MaxWait::ms(ms), frame.sp, frame.log));
   }
   bool WaitInTurn(int32_t ms, ProgressEvent* events) {
     CommandFrame frame(*this, "WaitInTurn", events);
     if (!frame.begun()) return false;
     const bool alone = m_number++ == 0;
-    const bool waited = sleepUnlessAborted(ms, frame.sp, frame.log);
+    const bool waited = sleepUnlessAborted(MaxWait::ms(ms), frame.sp, frame.log);
     m_number = 0;
     return frame.done(alone && waited);
   }
