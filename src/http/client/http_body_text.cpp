@@ -1,9 +1,9 @@
 #include "http/client/http_body_text.h"
 
-#include "compress/gzip_stream.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_help.h"
+#include "http/message/body_unpacker.h"
 #include "http/message/response_header.h"
 #include "io/limited_buffer.h"
 #include "text/charset.h"
@@ -14,47 +14,35 @@ namespace tolvane {
 
 using std::string_view;
 
-// ---- gzip ----
+// ---- packed bodies ----
 
-static bool unpack(uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor, LogBase& log) {
-  log.LogInfo("decompressing GZIP response...");
+// What could be unpacked takes the place of the body when all of it was, or when a part will do.
+static bool unpack(BodyCoding coding, uint64_t maxSize, bool isPartEnough, DataBuffer& body, ProgressMonitor* monitor,
+                   LogBase& log) {
+  if (coding == BodyCoding::None || body.isEmpty()) return true;
+  log.LogInfo("decompressing the response...");
   if (monitor) monitor->progressInfo("HttpInfo", "UnGzipping response data");
   DataBuffer unpacked;
-  LimitedBuffer limited(unpacked, maxSize == 0 ? mostUnpacked(body.getSize(), kLargeAnswer) : maxSize);
+  LimitedBuffer limited(unpacked, maxSize == 0 ? UINT64_MAX : maxSize);
   _qxIoParams io(monitor);
-  GzipDecoder decoder;
-  decoder.begin({});
-  if (!decoder.more(body.getData(), body.getSize(), limited, io, log) || !decoder.end(log))
-    return refuse("Failed to ungzip response data.", log);
+  BodyUnpacker unpacker(coding, limited, maxSize == 0 ? kLargeAnswer : maxSize);
+  const bool ok = unpacker.writeBytes(body.getData(), body.getSize(), io, log) && unpacker.end(io, log);
+  if (!ok && !isPartEnough) return refuse("Failed to ungzip response data.", log);
   if (monitor) monitor->progressInfoInt64("UnGzippedLength", unpacked.getSize());
   return body.takeData(unpacked);
 }
 
-static bool isEncoded(const HttpResponseHeader& header, const DataBuffer& body) {
-  return body.beginsWith("\x1F\x8B", 2) && header.hasFieldMatching("Content-Encoding", "*gzip*");
-}
-
 void unpackBeginning(const HttpResponseHeader& header, DataBuffer& body, LogBase& log) {
-  if (!isEncoded(header, body)) return;
-  DataBuffer unpacked;
-  LimitedBuffer limited(unpacked, mostUnpacked(body.getSize(), kLargeAnswer));
-  _qxIoParams io(nullptr);
-  GzipDecoder decoder;
-  decoder.begin({});
-  decoder.more(body.getData(), body.getSize(), limited, io, log);
-  body.takeData(unpacked);
+  unpack(bodyCodingOf(header), 0, true, body, nullptr, log);
 }
 
 void unpackGzipFile(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, LogBase& log) {
-  constexpr uint32_t kSmallest = 11;
-  if (body.getSize() >= kSmallest && body.beginsWith("\x1F\x8B", 2) &&
-      header.hasFieldMatching("Content-Type", "*gzip*"))
-    unpack(maxSize, body, nullptr, log);
+  if (header.hasFieldMatching("Content-Type", "*gzip*")) unpack(BodyCoding::Gzip, maxSize, false, body, nullptr, log);
 }
 
 bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
                          LogBase& log) {
-  return !isEncoded(header, body) || unpack(maxSize, body, monitor, log);
+  return unpack(bodyCodingOf(header), maxSize, false, body, monitor, log);
 }
 
 // ---- text ----

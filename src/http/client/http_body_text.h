@@ -10,7 +10,7 @@ class LogBase;
 class ProgressMonitor;
 class StringBuffer;
 
-// Replaces a body in gzip by what is in it, of at most maxSize bytes (0: no limit). False, and the body stays as it is,
+// Replaces a packed body by what is in it, of at most maxSize bytes (0: no limit). False, and the body stays as it is,
 // when it can't be unpacked.
 bool checkUngzipResponse(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, ProgressMonitor* monitor,
                          LogBase& log);

@@ -4,6 +4,7 @@
 #include "http/client/http_client.h"
 #include "http/client/http_control.h"
 #include "http/client/http_job.h"
+#include "http/message/body_unpacker.h"
 #include "http/message/http_result.h"
 #include "io/file_sys.h"
 #include "text/sys_time.h"
@@ -12,7 +13,7 @@ namespace tolvane {
 
 // ---- Downloads ----
 
-static bool isPacked(const HttpResponseHeader& answer) { return answer.hasFieldMatching("Content-Encoding", "*gzip*"); }
+static bool isPacked(const HttpResponseHeader& answer) { return bodyCodingOf(answer) != BodyCoding::None; }
 
 // By what the server knows a version of a file. A tag may stand for its compressed form alone.
 static std::string versionOf(const HttpResponseHeader& answer, bool staysPacked) {

@@ -1,11 +1,12 @@
 // The file that the body of an HTTP response goes to. It is opened once there is a body for it, so that an error page
-// or a dead server costs nobody his old file. With Mode::Whole only a body that came whole does. A body in gzip is
+// or a dead server costs nobody his old file. With Mode::Whole only a body that came whole does. A packed body is
 // unpacked on its way, so that a partial file is plain, and its size tells where to go on. One thread at a time.
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string>
 
-#include "compress/gzip_stream.h"
+#include "http/message/body_unpacker.h"
 #include "io/staged_file.h"
 
 namespace tolvane {
@@ -29,19 +30,20 @@ class HttpFile : public _qxOutput {
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
 
  private:
-  enum class Packing : uint8_t { Plain, Unknown, Gzip };
-  class Unpacked;
-
-  bool store(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log);
+  // Behind the unpacker.
+  struct Store : public _qxOutput {
+    explicit Store(HttpFile& owner) : file(owner) {}
+    bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override;
+    HttpFile& file;
+  };
 
   const std::string m_path;
   Mode m_mode;
   StagedFile m_file;
   uint64_t m_limit = 0;
-  int64_t m_added = 0, m_numPacked = 0;
-  Packing m_packing = Packing::Plain;
-  GzipDecoder m_gzip;
-  std::string m_start;  // too little to tell whether it is gzip
+  int64_t m_added = 0;
+  Store m_store{*this};
+  std::optional<BodyUnpacker> m_unpacker;
 };
 
 }  // namespace tolvane

@@ -1,11 +1,11 @@
 // How ClsRest reads answers.
 #include <charconv>
 
-#include "compress/gzip_stream.h"
 #include "core/call/waiting_frame.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "http/message/body_unpacker.h"
 #include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_answer.h"
@@ -105,84 +105,13 @@ namespace {
 class StreamSink : public _qxOutput {
  public:
   explicit StreamSink(ClsStream& stream) : m_stream(&stream) {}
-  void setLimit(uint64_t limit) { m_limit = limit; }
   bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
-    if ((m_taken += n) > m_limit) return refuse("The unpacked data are too large.", log);
     const LocksLent lent;  // until somebody has read enough of the stream
     return m_stream->writeStreamBytes(bytes, n, io, log);
   }
 
  private:
   const Ref<ClsStream> m_stream;
-  uint64_t m_taken = 0, m_limit = UINT64_MAX;
-};
-
-// Whether the bytes begin a deflated body without the header of zlib, as some servers send it.
-bool isRawDeflate(const DataBuffer& start, LogBase& log) {
-  TolvaneDeflate inflate;
-  DataBuffer none, out;
-  LimitedBuffer limited(out, 1 << 20);
-  LogNull quiet;
-  return inflate.beginInflate(false, nullptr, 0, none, log, nullptr) &&
-         inflate.moreInflate(start.getData(), start.getSize(), limited, quiet, nullptr) && !out.isEmpty();
-}
-
-// Unpacks what passes. Bytes that are not packed, whatever the header says, pass as they are.
-template <class Sink>
-class Unpacker : public _qxOutput {
- public:
-  // A small answer must not fill all of the memory, or of the disk.
-  Unpacker(bool gzip, Sink& out, uint64_t alwaysAllowed) : m_isGzip(gzip), m_out(out), m_allowed(alwaysAllowed) {}
-
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
-    m_numPacked += n;
-    m_out.setLimit(mostUnpacked(m_numPacked, m_allowed));
-    if (m_stage == Stage::Begin) {
-      if (!m_start.append(bytes, n)) return false;
-      return !begin(false, log) || write(m_start.getData(), m_start.getSize(), io, log);
-    }
-    return write(static_cast<const uint8_t*>(bytes), n, io, log);
-  }
-  bool end(_qxIoParams& io, LogBase& log) {
-    if (m_stage == Stage::Begin &&
-        !(m_start.isEmpty() || (begin(true, log) && write(m_start.getData(), m_start.getSize(), io, log))))
-      return false;
-    if (m_stage == Stage::Begin) return true;
-    return m_stage == Stage::AsItIs || (m_isGzip ? m_gzip.end(log) : m_deflate.inflatedCompletely(log)) ||
-           refuse("The compressed response body is damaged.", log);
-  }
-
- private:
-  enum class Stage : uint8_t { Begin, Packed, AsItIs };
-
-  // False: there is too little to tell how the body is packed.
-  bool begin(bool isAll, LogBase& log) {
-    constexpr uint32_t kTells = 512;  // of text that is not packed at all
-    if (m_start.getSize() < 2 && !isAll) return false;
-    const uint32_t first = m_start.byteAt(0), second = m_start.byteAt(1);
-    const bool hasHeader = m_isGzip ? first == 0x1F && second == 0x8B
-                                    : (first & 15) == 8 && (first * 256 + second) % 31 == 0;  // that of zlib
-    if (!hasHeader && !m_isGzip && m_start.getSize() < kTells && !isAll) return false;
-    const bool isPacked = hasHeader || (!m_isGzip && isRawDeflate(m_start, log));
-    m_stage = isPacked ? Stage::Packed : Stage::AsItIs;
-    DataBuffer none;
-    if (isPacked && m_isGzip) m_gzip.begin({});
-    if (isPacked && !m_isGzip) m_deflate.beginInflate(hasHeader, nullptr, 0, none, log, nullptr);
-    return true;
-  }
-  bool write(const uint8_t* bytes, size_t n, _qxIoParams& io, LogBase& log) {
-    if (m_stage == Stage::AsItIs) return m_out.writeBytes(bytes, n, io, log);
-    return m_isGzip ? m_gzip.more(bytes, n, m_out, io, log) : m_deflate.moreInflate(bytes, n, m_out, log, io.m_monitor);
-  }
-
-  const bool m_isGzip;
-  Sink& m_out;
-  const uint64_t m_allowed;
-  uint64_t m_numPacked = 0;
-  Stage m_stage = Stage::Begin;
-  DataBuffer m_start;
-  GzipDecoder m_gzip;
-  TolvaneDeflate m_deflate;
 };
 
 }  // namespace
@@ -230,32 +159,31 @@ bool ClsRest::readBody(RestAnswer& answer, DataBuffer* memory, ClsStream* stream
     return refuse("No response header has been previously received.", log);
   const HttpResponseHeader& header = *m_responseHeader;
   const bool isChunked = header.hasFieldMatching("Transfer-Encoding", "*chunked");
-  StringBuffer type, encoding;
+  StringBuffer type;
   header.getFieldValue("Content-Type", type);
   if (m_step == Step::BodyToCome && !isChunked && !header.hasContentLength() &&
       beginsNoCase(trimmedView(type.view()), "text/event-stream") && (stream || sp.m_monitor)) {
     answer.giveBack();
     return readEventStream(memory, stream, sp, log);
   }
-  header.getFieldValue("Content-Encoding", encoding);
-  if (encoding.equalsIgnoreCase("x-gzip")) encoding.setString("gzip");
-  const std::string compression = bodyCompression(encoding.view(), log);
+  const BodyCoding coding = bodyCodingOf(header);
   if (memory && !isChunked && getResponseContentLength() >= UINT32_MAX) {
     log.LogDataInt64("contentLength", header.getContentLength());
     dropConnection(log);
     return refuse("Response size is too large to hold entirely in memory.", log);
   }
-  if (memory && compression.empty()) return readBodyTo(answer, {memory, nullptr, 0}, sp, log);
-  const auto unpackTo = [&](auto& out, uint64_t alwaysAllowed) {
-    Unpacker unpacker(compression == "gzip", out, alwaysAllowed);
+  const auto readTo = [&](_qxOutput& out, uint64_t alwaysAllowed) {
+    if (coding == BodyCoding::None) return readBodyTo(answer, {nullptr, &out, 0}, sp, log);
+    BodyUnpacker unpacker(coding, out, alwaysAllowed);
     return readBodyTo(answer, {nullptr, &unpacker, 0}, sp, log) && unpacker.end(sp, log);
   };
-  if (memory) {
-    LimitedBuffer sink(*memory, 0);
-    return unpackTo(sink, kLargeAnswer);
+  if (stream) {
+    StreamSink sink(*stream);
+    return readTo(sink, kLargeFile);
   }
-  StreamSink sink(*stream);
-  return compression.empty() ? readBodyTo(answer, {nullptr, &sink, 0}, sp, log) : unpackTo(sink, kLargeFile);
+  if (coding == BodyCoding::None) return readBodyTo(answer, {memory, nullptr, 0}, sp, log);
+  OutputDataBuffer out(*memory);
+  return readTo(out, kLargeAnswer);
 }
 
 // Until the application aborts it or the server closes. Without a stream, the progress function gets the events, too,
