@@ -125,7 +125,7 @@ test('texts come in the charset of the answer', () => {
   must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
   assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);
   assert.strictEqual(sb.GetAsString(), '> Grüße');
-  assert.strictEqual(must(http, 'QuickGetStr', `${site}/gzip`), `${file}`);
+  for (const coding of ['gzip', 'deflate']) assert.strictEqual(must(http, 'QuickGetStr', `${site}/${coding}`), `${file}`);
   for (const type of ['text/xml', 'application/xml', 'application/rss+xml', 'application/xml; charset=iso-8859-1', 'application/json;charset=ISO-8859-1']) {
     assert.match(must(http, 'QuickGetStr', `${site}/typed/${encodeURIComponent(type)}`), /<a>ü<\/a>/, type);
   }
@@ -178,6 +178,8 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   holds('old\n');
   must(http, 'DownloadAppend', `${site}/status/200`, path);
   holds('old\npage 200');
+  must(http, 'Download', `${site}/deflate`, path);
+  holds(`${file}`);
   must(http, 'Download', `${site}/gzip`, path);
   holds(`${file}`);
 

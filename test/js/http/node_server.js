@@ -21,6 +21,7 @@ const answers = {
   utf8: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end('Grüße'),
   typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
   big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
+  deflate: (req, res) => res.writeHead(200, { 'Content-Encoding': 'deflate' }).end(zlib.deflateSync(file)),
   gzip: (req, res) => res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(zlib.gzipSync(file)),
   drop: (req, res) => res.writeHead(200, { 'Content-Length': 0 }).end(),
   image: (req, res) => res.writeHead(200, { 'Content-Type': 'image/png' }).end('\x89PNG'),
