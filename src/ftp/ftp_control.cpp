@@ -75,17 +75,13 @@ bool _qxFtp2::doublesFF(SocketParams& sp, LogBase& log) {
   return *m_doublesFF;
 }
 
-bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
-  if (!m_control) return refuse("Not connected.", log);
+bool _qxFtp2::appendLine(std::string_view line, DataBuffer& bytes, SocketParams& sp, LogBase& log) {
   if (!isOneLine(line, log)) return false;
-  if (!dropUnaskedReplies(sp, log)) return false;
   const std::string shown = maskCommand(line, "****");
   m_sentSecret.note(line, shown != line);
   record(shown);
   if (log.m_verboseLogging) log.LogData("cmdSent", shown.c_str());
   if (sp.m_monitor) sp.m_monitor->progressInfo("FtpCmdSent", shown.c_str());
-  DataBuffer bytes;
-  bytes.setSecureFlag(true);  // a password may be in it
   const auto numFF = size_t(std::count(line.begin(), line.end(), '\xff'));
   const bool doubles = numFF != 0 && doublesFF(sp, log);
   if (!m_control || !bytes.ensureBuffer(uint32_t(line.size() + numFF + 2))) return false;
@@ -93,7 +89,16 @@ bool _qxFtp2::send(std::string_view line, SocketParams& sp, LogBase& log) {
     bytes.appendChar(uint8_t(c));
     if (doubles && c == '\xff') bytes.appendChar(uint8_t(c));
   }
-  if (!bytes.append("\r\n")) return false;
+  return bytes.append("\r\n");
+}
+
+bool _qxFtp2::send(std::initializer_list<std::string_view> lines, SocketParams& sp, LogBase& log) {
+  if (!m_control) return refuse("Not connected.", log);
+  DataBuffer bytes;
+  bytes.setSecureFlag(true);  // a password may be in it
+  if (!dropUnaskedReplies(sp, log)) return false;
+  for (const std::string_view line : lines)
+    if (!appendLine(line, bytes, sp, log)) return false;
   const Ref<Socket2> control = m_control;
   sp.clearResults();
   const bool sent = control->sendBytesChecked(bytes.getData(), bytes.getSize(), m_idleTimeout, sp, log);
@@ -179,7 +184,14 @@ bool _qxFtp2::dropUnaskedReplies(SocketParams& sp, LogBase& log) {
 }
 
 bool _qxFtp2::command(std::string_view line, SocketParams& sp, LogBase& log) {
-  return send(line, sp, log) && readFinalReply(m_readTimeout, sp, log);
+  return send({line}, sp, log) && readFinalReply(m_readTimeout, sp, log);
+}
+
+// Where many small files go, the way to the server costs more than all else. These are known to read on.
+bool _qxFtp2::takesSeveralLines() const {
+  for (const char* name : {"vsFTPd", "ProFTPD", "Pure-FTPd"})
+    if (m_greeting.text.find(name) != std::string::npos) return true;
+  return false;
 }
 
 bool _qxFtp2::accepted(std::string_view line, SocketParams& sp, LogBase& log) {
@@ -342,7 +354,7 @@ bool _qxFtp2::clearControl(SocketParams& sp, LogBase& log) {
 void _qxFtp2::disconnect(SocketParams& sp, LogBase& log) {
   if (m_control) {
     LogNull noLog;
-    if (isConnected() && send("QUIT", sp, noLog)) readFinalReply(MaxWait::ms(1000), sp, noLog);
+    if (isConnected() && send({"QUIT"}, sp, noLog)) readFinalReply(MaxWait::ms(1000), sp, noLog);
     const Ref<Socket2> control = m_control;
     if (control) control->sockClose(true, true, MaxWait::ms(100), sp.m_monitor, log);
   }

@@ -176,7 +176,7 @@ bool _qxFtp2::beginTransfer(Transfer& transfer, std::string_view line, char type
   if (start != 0 && (!command("REST " + std::to_string(start), sp, log) || m_lastReply.code != 350)) {
     return refuse("The FTP server can't resume transfers.", log);
   }
-  if (!send(line, sp, log) || !readReply(m_readTimeout, sp, log)) return false;
+  if (!send({line}, sp, log) || !readReply(m_readTimeout, sp, log)) return false;
   if (!m_lastReply.isProvisional()) {
     transfer.refused = true;
     return false;

@@ -189,10 +189,13 @@ class _qxFtp2 {
   bool doublesFF(SocketParams& sp, LogBase& log);
   bool learnHabits(SocketParams& sp, LogBase& log);
   bool canStandIn(const FtpEntry& there) const;
+  std::string timeCommand(std::string_view path, int64_t time) const;
   bool renameTo(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);
   bool receiveTextOnce(std::string_view command, DataBuffer& out, bool& endsOddly, SocketParams& sp, LogBase& log);
   void record(std::string_view text);
-  bool send(std::string_view line, SocketParams& sp, LogBase& log);
+  bool appendLine(std::string_view line, DataBuffer& bytes, SocketParams& sp, LogBase& log);
+  bool send(std::initializer_list<std::string_view> lines, SocketParams& sp, LogBase& log);
+  bool takesSeveralLines() const;
   bool readReply(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool readFinalReply(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool dropUnaskedReplies(SocketParams& sp, LogBase& log);

@@ -85,9 +85,19 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
   // One that changed meanwhile, within the same second, is older there, and so goes again.
   const bool changesUnseen =
       FileSys::status(localPath.getUtf8(), now) && !now.isUnchanged(before) && now.modified == before.modified;
-  setModified(sent, before.modified - changesUnseen, sp, log);
-  if (!m_control || !isStaged) return bool(m_control);
-  if (renameTo(sent, name, sp, log)) return true;
+  const int64_t time = before.modified - changesUnseen;
+  if (isStaged && takesSeveralLines()) {
+    const std::string from = line("RNFR ", sent), to = line("RNTO ", name);
+    markListingChanged();
+    if (!send({timeCommand(sent, time), from, to}, sp, log)) return false;
+    for (int i = 0; i < 3; ++i)
+      if (!readFinalReply(m_readTimeoutMs, sp, log)) return false;
+    if (m_lastReply.ok()) return true;
+  } else {
+    setModified(sent, time, sp, log);
+    if (!m_control || !isStaged) return bool(m_control);
+    if (renameTo(sent, name, sp, log)) return true;
+  }
   // Some rename over no file.
   if (there && m_control && accepted(line("DELE ", name), sp, log) && renameTo(sent, name, sp, log)) return true;
   if (m_control) accepted(line("DELE ", sent), sp, log);

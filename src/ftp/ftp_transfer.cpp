@@ -358,18 +358,19 @@ bool _qxFtp2::getModified(std::string_view path, int64_t& time, SocketParams& sp
   return time != FtpEntry::kNoTime;
 }
 
+std::string _qxFtp2::timeCommand(std::string_view path, int64_t time) const {
+  const bool knowsMfmt = m_features.mfmt || !m_features.mdtm;
+  const int64_t told = time + (knowsMfmt ? 0 : m_habits.clockAhead);
+  return (knowsMfmt ? "MFMT " : "MDTM ") + formatFtpTime(told) + " " + std::string(path);
+}
+
 bool _qxFtp2::setModified(std::string_view path, int64_t time, SocketParams& sp, LogBase& log) {
   markListingChanged();
-  if (m_features.mfmt || !m_features.mdtm) {
-    if (!command("MFMT " + formatFtpTime(time) + " " + std::string(path), sp, log)) return false;
-    if (m_lastReply.ok()) return true;
-    if (m_lastReply.code < 500 || m_lastReply.code > 504) {
-      log.LogData("reply", m_lastReply.text.c_str());
-      return false;
-    }
-  }
-  const int64_t told = time + (m_habits.isKnown ? m_habits.clockAhead : 0);
-  return accepted("MDTM " + formatFtpTime(told) + " " + std::string(path), sp, log);
+  if (!command(timeCommand(path, time), sp, log)) return false;
+  if (m_lastReply.code >= 500 && m_lastReply.code <= 504 && !m_features.mfmt)
+    return accepted("MDTM " + formatFtpTime(time + m_habits.clockAhead) + " " + std::string(path), sp, log);
+  if (!m_lastReply.ok()) log.LogData("reply", m_lastReply.text.c_str());
+  return m_lastReply.ok();
 }
 
 }  // namespace tolvane

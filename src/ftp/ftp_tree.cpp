@@ -263,11 +263,12 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
   while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
     if (aborted()) return false;
     const StringBuffer name(entry->name);
+    if (isUnfinishedName(entry->name)) continue;
     if (entry->isDirectory()) {
       if (m_recurse && !m_filter.skipDirectory(name)) local.enterLater(*entry);
       continue;
     }
-    if (m_filter.skipFile(name) || isUnfinishedName(entry->name)) continue;
+    if (m_filter.skipFile(name)) continue;
     const std::string path = dir.path + entry->name;
     std::string bytes;
     if (!m_ftp.toServer(entry->name, bytes, m_log)) {

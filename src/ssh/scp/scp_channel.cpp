@@ -41,13 +41,6 @@ bool ScpChannel::finish(SocketParams& sp, LogBase& log) {
   return m_transport->closeChannel(params, sp, log);
 }
 
-bool ScpChannel::succeeded() const {
-  bool ok = false;
-  m_transport->withChannel(m_number,
-                           [&](SshChannel& channel) { ok = channel.hasExitStatus && channel.exitStatus == 0; });
-  return ok;
-}
-
 bool ScpChannel::send(std::string_view bytes, SocketParams& sp, LogBase& log) {
   SshReadParams params;
   m_transport->initReadParams(params);

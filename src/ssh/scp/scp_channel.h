@@ -21,7 +21,6 @@ class ScpChannel {
 
   bool run(std::string_view command, SocketParams& sp, LogBase& log);  // the bytes for the server's shell
   bool finish(SocketParams& sp, LogBase& log);                         // until both sides have closed
-  bool succeeded() const;                                              // the program, as its exit status says
 
   virtual bool send(std::string_view bytes, SocketParams& sp, LogBase& log);
   bool sendFrom(DataSource& source, int64_t& left, SocketParams& sp, LogBase& log);  // so many bytes

@@ -100,7 +100,8 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
       const bool isUsable = isSafe && !m_options.filter.skipFile(name) && !isUnfinishedName(entry.name);
       if (!receiveFile(scp, entry, purpose, isUsable)) return false;
       if (isRoot) return true;
-    } else if (!isSafe || (!isTarget && m_options.filter.skipDirectory(name)) || (!isRoot && !m_options.recurse)) {
+    } else if (!isSafe || (!isTarget && m_options.filter.skipDirectory(name)) ||
+               (!isRoot && isUnfinishedName(entry.name)) || (!isRoot && !m_options.recurse)) {
       if (!scp.sendSkip()) return false;
       if (isRoot) return true;
     } else {
@@ -179,7 +180,7 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
     setTotal();
   }
   m_isComplete = true;
-  m_renames = runsCommands();
+  openShell();
   std::string command = "scp -rpdt ";  // the target must be a directory, or each file would replace the one before
   if (!appendPathWord(target, m_options.codePage, command, m_log))
     return refuse("The remote path can't be used.", m_log);
@@ -192,47 +193,64 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
     channel.logErrors(m_log);
     if (ok) channel.finish(m_sp, m_log);
   }
-  return giveNames(true) && ok && m_isComplete;
+  return placeStaged() && ok && m_isComplete;
 }
 
-// --- Names for what was uploaded ------------------------------------------------------------------------------------
+// --- What is on its way ---------------------------------------------------------------------------------------------
 
-// Pairs of paths: a file that is whole now, and the name that it gets. One that belongs to somebody else keeps its
-// owner, and a link leads where it led.
-constexpr char kGiveNames[] =
-    "sh -c 'while [ $# -gt 1 ]; do if [ -L \"$2\" ] || { [ -e \"$2\" ] && [ ! -O \"$2\" ]; }; then cat \"$1\" >\"$2\" "
-    "&& "
-    "touch -r \"$1\" \"$2\" && rm -f \"$1\"; else mv -f \"$1\" \"$2\"; fi || exit 1; shift 2; done' sh";
+constexpr char kStaging[] = ".tolvane.unfinished";
 
-bool ScpTree::runsCommands() {
-  ScpChannel channel(m_transport);
+// A file that belongs to somebody else keeps its owner, and a link leads where it led: they get only the content.
+constexpr char kPlace[] = R"(place() {
+d=$1; s=$1.tolvane.unfinished; shift; n=$#
+while [ $n -gt 0 ]; do
+if [ -L "$d$1" ] || { [ -e "$d$1" ] && [ ! -O "$d$1" ]; }
+then cat "$s/$1" >"$d$1" && touch -r "$s/$1" "$d$1" || return 1
+else set -- "$@" "$s/$1"; fi
+shift; n=$((n-1)); done
+[ $# = 0 ] || mv -f "$@" "$d" || return 1
+rm -rf "$s"; }
+echo ready
+)";
+
+void ScpTree::openShell() {
+  m_shell = std::make_unique<ScpChannel>(m_transport);
   LogNull quiet;
-  SocketParams sp(m_sp.m_monitor);
-  return channel.run(kGiveNames, sp, quiet) && channel.finish(sp, quiet) && channel.succeeded();
+  std::string answer;
+  if (!m_shell->run("sh", m_sp, quiet) || !m_shell->send(kPlace, m_sp, quiet) ||
+      !m_shell->readLine(answer, m_sp, quiet) || answer != "ready")
+    m_shell.reset();  // then files are written in their places
 }
 
-bool ScpTree::giveNames(bool isLast) {
-  constexpr size_t kAtOnce = 100;
-  while (!m_unnamed.empty() && (isLast || m_unnamed.size() >= kAtOnce)) {
-    const size_t n = std::min(m_unnamed.size(), kAtOnce);
-    std::string command = kGiveNames;
-    for (size_t i = 0; i < n; i++) {
-      for (const std::string& path : {unfinishedPath(m_target + m_unnamed[i]), m_target + m_unnamed[i]}) {
-        command += ' ';
-        if (!appendPathWord(path, m_options.codePage, command, m_log)) return false;
-      }
-    }
-    ScpChannel channel(m_transport);
-    const bool isRun = channel.run(command, m_sp, m_log);
-    if (!isRun && !isLast) return true;  // the server runs one program at a time
-    const bool ok = isRun && channel.finish(m_sp, m_log) && channel.succeeded();
-    channel.logErrors(m_log);
-    for (size_t i = 0; i < n; i++)
-      ok ? void(syncedFiles += m_unnamed[i] + "\r\n") : void(leaveOut(m_unnamed[i], "The file did not get its name."));
-    m_unnamed.erase(m_unnamed.begin(), m_unnamed.begin() + ptrdiff_t(n));
-    if (!isRun) return false;
+bool ScpTree::beginStaging(ScpProtocol& scp, const std::string& directory) {
+  if (m_isStaging || !m_shell) return true;
+  m_stagedIn = directory;
+  m_isStaging = scp.sendDirInfo(0700, kStaging);
+  if (!m_isStaging) m_shell.reset();
+  return scp.isInStep();
+}
+
+bool ScpTree::endStaging(ScpProtocol& scp) { return !m_isStaging || (scp.sendEndOfDirectory() && placeStaged()); }
+
+bool ScpTree::placeStaged() {
+  if (!std::exchange(m_isStaging, false)) return true;
+  const std::vector<std::string> names = std::move(m_staged);
+  m_staged.clear();
+  std::string command = "place ", answer;
+  bool ok = appendPathWord(m_target + m_stagedIn, m_options.codePage, command, m_log);
+  for (const std::string& name : names) {
+    command += ' ';
+    ok = ok && appendPathWord(name, m_options.codePage, command, m_log);
   }
-  return true;
+  ok = ok && m_shell->send(command + "; echo $?\n", m_sp, m_log) && m_shell->readLine(answer, m_sp, m_log);
+  m_shell->logErrors(m_log);
+  for (const std::string& name : names) {
+    if (answer == "0")
+      syncedFiles += m_stagedIn + name + "\r\n";
+    else
+      leaveOut(m_stagedIn + name, "The file did not get its place.");
+  }
+  return ok;
 }
 
 // --- The local tree -------------------------------------------------------------------------------------------------
@@ -256,13 +274,20 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
   while (!levels.empty()) {
     if (isAborted()) return refuse("Aborted by application callback", m_log);
     Level& level = levels.back();
+    if (level.next == level.entries.size() && !level.directories.empty()) {
+      if (scp && !endStaging(*scp)) return false;
+      level.entries = std::exchange(level.directories, {});
+      level.next = 0;
+      level.areDirectories = true;
+    }
     if (level.next == level.entries.size()) {
-      if (scp && !scp->sendEndOfDirectory()) return false;
+      if (scp && (!endStaging(*scp) || !scp->sendEndOfDirectory())) return false;
       if (scp && levels.size() > 1) tell("scp-localdir-leaving", level.path);
       levels.pop_back();
       continue;
     }
-    const std::string name = level.entries[level.next++].name;
+    const DirectoryEntry& entry = level.entries[level.next++];
+    const std::string name = entry.name;
     const std::string path = FileSys::joinName(level.path, name), relativePath = level.relativePath + name;
     const StringBuffer nameText(name);
     if (!fileStatus(path.c_str(), status)) continue;  // a link that leads nowhere, or just deleted
@@ -270,8 +295,11 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
       if (m_options.filter.skipFile(nameText) || isUnfinishedName(name) || !needToUpload(relativePath, status))
         continue;
       m_numBytes += int64_t(status.size);
-      if (scp && !sendFile(*scp, path, name, relativePath)) return false;
-    } else if (status.kind == FileKind::Directory && m_options.recurse && !m_options.filter.skipDirectory(nameText)) {
+      if (scp && !sendFile(*scp, path, name, level.relativePath)) return false;
+    } else if (status.kind == FileKind::Directory && !level.areDirectories) {
+      level.directories.push_back(entry);
+    } else if (status.kind == FileKind::Directory && m_options.recurse && !m_options.filter.skipDirectory(nameText) &&
+               !isUnfinishedName(name)) {
       // A link that leads back up would never end.
       if (std::any_of(levels.begin(), levels.end(),
                       [&](const Level& above) { return above.status.isSameFile(status); }))
@@ -302,27 +330,29 @@ bool ScpTree::needToUpload(const std::string& relativePath, const FileStatus& fi
 }
 
 bool ScpTree::sendFile(ScpProtocol& scp, const std::string& path, const std::string& name,
-                       const std::string& relativePath) {
+                       const std::string& directory) {
+  constexpr size_t kMostStaged = 500;
   XString localPath;
   localPath.setFromUtf8(path.c_str());
   FileDataSource source;
   ScpFileInfo entry;
-  entry.name = m_renames ? unfinishedPath(name) : name;
+  entry.name = name;
   if (!source.openDataSourceFile(localPath, m_log) || !openedFileInfo(source, m_options.permissions, entry, m_log)) {
     tell("scp-localfile-cannot-open", path);
-    return leaveOut(relativePath, "Unable to open local file..");
+    return leaveOut(directory + name, "Unable to open local file..");
   }
+  if (!beginStaging(scp, directory)) return false;
   if (!scp.sendFile(source, entry)) {
     tell("scp-localfile-upload-failed", path);
-    return leaveOut(relativePath, "Failed to upload a file.") && scp.isInStep();
+    return leaveOut(directory + name, "Failed to upload a file.") && scp.isInStep();
   }
   tell("scp-localfile-uploaded", path);
-  if (m_renames) {
-    m_unnamed.push_back(relativePath);
-    return giveNames(false);
+  if (!m_isStaging) {
+    syncedFiles += directory + name + "\r\n";
+    return true;
   }
-  syncedFiles += relativePath + "\r\n";
-  return true;
+  m_staged.push_back(name);
+  return m_staged.size() < kMostStaged || endStaging(scp);
 }
 
 }  // namespace tolvane

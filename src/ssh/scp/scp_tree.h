@@ -40,15 +40,19 @@ class ScpTree {
   struct Level {
     std::string path, relativePath;  // the second ends with "/" or is empty
     FileStatus status;
-    std::vector<DirectoryEntry> entries;
+    std::vector<DirectoryEntry> entries;  // first the files, then what is left for later
     size_t next = 0;
+    std::vector<DirectoryEntry> directories{};
+    bool areDirectories = false;  // the entries
   };
   bool walkLocal(ScpProtocol* scp);  // without one it only counts
   bool enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels);
-  bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& relativePath);
+  bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& directory);
   bool needToUpload(const std::string& relativePath, const FileStatus& file) const;
-  bool runsCommands();
-  bool giveNames(bool isLast);  // to the files that are there
+  void openShell();
+  bool beginStaging(ScpProtocol& scp, const std::string& directory);
+  bool endStaging(ScpProtocol& scp);
+  bool placeStaged();
 
   bool isAborted();
   void tell(const char* name, const std::string& value) {
@@ -64,9 +68,12 @@ class ScpTree {
   TreeMode m_mode;
   bool m_isComplete = true;
   XString m_localRoot;
-  std::string m_target;                         // of an upload, with a final "/"
-  bool m_renames = false;                       // what was uploaded
-  std::vector<std::string> m_unnamed;           // files that are there, by their relative paths
+  std::string m_target;  // of an upload, with a final "/"
+  // On the server a file lies in a folder of its own until it is whole. A shell moves it from there, if we get one.
+  std::unique_ptr<ScpChannel> m_shell;
+  bool m_isStaging = false;
+  std::string m_stagedIn;                       // the directory that they belong to: "" or "sub/deeper/"
+  std::vector<std::string> m_staged;            // the names of those that are whole
   int64_t m_numBytes = 0, m_numDirs = 0;        // that are to be moved
   std::map<std::string, ScpFileInfo> m_remote;  // files that are there, by their relative paths
 };

@@ -218,8 +218,9 @@ bool SftpSync::upload(const XString& localRoot, string_view remoteRoot) {
       isEmpty = false;
       const std::string relativePath = walk.relativePath(*entry);
       const StringBuffer name(entry->name);
+      if (isUnfinishedName(entry->name)) continue;
       if (!entry->isDirectory()) {
-        if (m_options.filter.skipFile(name) || isUnfinishedName(entry->name)) continue;
+        if (m_options.filter.skipFile(name)) continue;
         m_found.push_back({walk.fullPath(*entry), relativePath, entry->status});
         if (m_found.size() == kTogether && !uploadFound()) return false;
       } else if (m_options.recurse && !m_options.filter.skipDirectory(name)) {
