@@ -111,7 +111,7 @@ int32_t ClsFtp2::DeleteMatching(const XString& pattern, ProgressEvent* events) {
       frame.log.LogError("Unsafe name in listing.");
       frame.log.LogData("name", entry.name.c_str());
       all = false;
-    } else if (m_ftp.accepted("DELE " + std::string(entry.sent()), frame.sp, frame.log)) {
+    } else if (m_ftp.accepted("DELE " + entry.inCommand(), frame.sp, frame.log)) {
       ++numDeleted;
     } else {
       all = false;

@@ -139,7 +139,7 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
     log.pushNullLogging(true);
     const bool ok =
         m_ftp.connection() &&
-        m_ftp.downloadToFile(entry.sent(), localPath, {.isOneOfMany = true, .listedSize = entry.size}, sp, log);
+        m_ftp.downloadToFile(entry.inCommand(), localPath, {.isOneOfMany = true, .listedSize = entry.size}, sp, log);
     log.popNullLogging();
     if (ok) {
       ++numFiles;

@@ -188,6 +188,7 @@ class _qxFtp2 {
 
   bool doublesFF(SocketParams& sp, LogBase& log);
   bool learnHabits(SocketParams& sp, LogBase& log);
+  bool hasName(std::string_view name, SocketParams& sp, LogBase& log);
   bool canStandIn(const FtpEntry& there) const;
   std::string timeCommand(std::string_view path, int64_t time) const;
   bool renameTo(std::string_view from, std::string_view to, SocketParams& sp, LogBase& log);

@@ -22,6 +22,11 @@ struct FtpReply {
   State addLine(std::string_view line);  // without its line end
 };
 
+// Servers take "~" for somebody's home.
+inline std::string ftpNameInCommand(std::string_view name) {
+  return (name.starts_with('~') ? "./" : "") + std::string(name);
+}
+
 struct FtpEntry {
   enum Kind : uint8_t { Open, File, Directory, Link, Special };  // Open: the listing doesn't tell
   static constexpr int64_t kNoTime = INT64_MIN;
@@ -36,7 +41,8 @@ struct FtpEntry {
   std::string permissions;          // as listed
   const char* permissionType = "";  // "unix", "netware", "vms", "mlst"
 
-  std::string_view sent() const { return bytes.empty() ? name : bytes; }  // the name in a command
+  std::string_view sent() const { return bytes.empty() ? name : bytes; }  // as the server has it
+  std::string inCommand() const { return ftpNameInCommand(sent()); }
   // Whether the name means one entry of its directory, and nothing else: for commands, and for local files.
   bool isSafeInCommands() const;
   bool isSafeLocally() const;

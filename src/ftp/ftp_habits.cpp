@@ -71,6 +71,14 @@ bool _qxFtp2::canStandIn(const FtpEntry& there) const {
          there.group == m_habits.group && there.permissions == m_habits.permissions;
 }
 
+// There are servers that change a name with a blank at its ends, and say nothing.
+bool _qxFtp2::hasName(std::string_view name, SocketParams& sp, LogBase& log) {
+  int64_t size = 0;
+  if (!name.starts_with(' ') && !name.ends_with(' ') && name.find('\t') == name.npos) return true;
+  return getSize(name, size, sp, log) || m_lastReply.code != 550 ||
+         refuse("The FTP server has given the file another name.", log);
+}
+
 bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
                            LogBase& log) {
   FileStatus before, now;
@@ -92,11 +100,11 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
     if (!send({timeCommand(sent, time), from, to}, sp, log)) return false;
     for (int i = 0; i < 3; ++i)
       if (!readFinalReply(m_readTimeoutMs, sp, log)) return false;
-    if (m_lastReply.ok()) return true;
+    if (m_lastReply.ok()) return hasName(name, sp, log);
   } else {
     setModified(sent, time, sp, log);
-    if (!m_control || !isStaged) return bool(m_control);
-    if (renameTo(sent, name, sp, log)) return true;
+    if (!m_control) return false;
+    if (!isStaged || renameTo(sent, name, sp, log)) return hasName(name, sp, log);
   }
   // Some rename over no file.
   if (there && m_control && accepted(line("DELE ", name), sp, log) && renameTo(sent, name, sp, log)) return true;

@@ -34,7 +34,7 @@ bool _qxFtp2::leadsToDirectory(const FtpEntry& entry, SocketParams& sp, LogBase&
   if (entry.kind != FtpEntry::Link && entry.kind != FtpEntry::Open) return entry.kind == FtpEntry::Directory;
   if (entry.target != FtpEntry::Unknown) return entry.target == FtpEntry::ToDirectory;
   bool answer = false;
-  if (!entry.isSafeInCommands() || !isDirectory(entry.sent(), answer, sp, log)) return false;
+  if (!entry.isSafeInCommands() || !isDirectory(entry.inCommand(), answer, sp, log)) return false;
   if (const auto* known = entryNamed(entry.name)) {  // the listing may be another one by now
     m_listing.entries[size_t(known - m_listing.entries.data())].target =
         answer ? FtpEntry::ToDirectory : FtpEntry::ToFile;

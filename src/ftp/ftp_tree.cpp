@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "core/lists/text_map.h"
@@ -94,7 +95,7 @@ bool FtpTree::isUsable(const FtpEntry& entry, bool safe) {
 bool FtpTree::settleKind(FtpEntry& entry) {
   if (entry.kind != FtpEntry::Open) return true;
   bool isDirectory = false;
-  if (!m_ftp.isDirectory(entry.sent(), isDirectory, m_sp, m_log)) return false;
+  if (!m_ftp.isDirectory(entry.inCommand(), isDirectory, m_sp, m_log)) return false;
   entry.kind = isDirectory ? FtpEntry::Directory : FtpEntry::File;
   return true;
 }
@@ -106,7 +107,7 @@ int64_t FtpTree::timeOf(const FtpEntry& entry, bool isExact, int64_t here) {
   int64_t time = FtpEntry::kNoTime;
   if (isExact && entry.modified != FtpEntry::kNoTime) return entry.modified;
   LogNull noLog;
-  if (!m_ftp.connection() || !m_ftp.getModified(entry.sent(), time, m_sp, noLog)) return entry.modified;
+  if (!m_ftp.connection() || !m_ftp.getModified(entry.inCommand(), time, m_sp, noLog)) return entry.modified;
   const int64_t apart = time - here;
   if (apart != 0 && apart % kStep == 0 && std::abs(apart) <= kMost) m_ftp.habits(m_sp, m_log);
   return time - m_ftp.clockAhead();
@@ -165,7 +166,7 @@ bool FtpTree::downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTime
   if (!m_ftp.connection()) return refuse("The connection to the FTP server is lost.", m_log);
   m_log.pushNullLogging(true);
   const bool ok = FileSys::ensureFileUtf8(localPath.getUtf8(), m_log) &&
-                  m_ftp.downloadToFile(entry.sent(), localPath,
+                  m_ftp.downloadToFile(entry.inCommand(), localPath,
                                        {.isOneOfMany = true, .listedSize = entry.size, .time = time}, m_sp, m_log);
   m_log.popNullLogging();
   if (ok) m_moved.append(path).append("\r\n");
@@ -260,6 +261,19 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
     byText.emplace(keyOf(entry.name), &entry);
   }
 
+  // Some list a link as the file that it leads to. That is found out when one is replaced.
+  std::optional<std::set<std::string, std::less<>>> links;
+  const auto isLink = [&](std::string_view bytes) {
+    if (!links) {
+      FtpListing again;
+      links.emplace();
+      if (listing.exactTimes) m_ftp.fetchEntries(again, _qxFtp2::For::Deletion, m_sp, m_log);
+      for (const FtpEntry& entry : again.entries)
+        if (entry.kind == FtpEntry::Link) links->emplace(entry.sent());
+    }
+    return links->contains(bytes);
+  };
+
   while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
     if (aborted()) return false;
     const StringBuffer name(entry->name);
@@ -289,7 +303,9 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
       XString localPath;
       localPath.setFromUtf8(local.fullPath(*entry).c_str());
       m_log.pushNullLogging(true);
-      const bool ok = m_ftp.uploadListed(localPath, bytes, there, m_sp, m_log);
+      FtpEntry replaced = there ? *there : FtpEntry();
+      if (there && isLink(bytes)) replaced.kind = FtpEntry::Link;
+      const bool ok = m_ftp.uploadListed(localPath, ftpNameInCommand(bytes), there ? &replaced : nullptr, m_sp, m_log);
       m_log.popNullLogging();
       if (!ok) {
         if (!leaveOut(path)) return false;
@@ -338,7 +354,7 @@ bool FtpTree::deleteMissing(const XString& localRoot) {
         }
         const std::string path = dir.path + entry.name;
         if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("syncDeleteRemoteFile", path.c_str());
-        if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+        if (m_ftp.accepted("DELE " + entry.inCommand(), m_sp, m_log)) {
           ++m_numDeleted;
           m_moved.append(path).append("\r\n");
         } else if (!leaveOut(path))
@@ -360,7 +376,7 @@ bool FtpTree::deleteAll() {
         if (entry.kind == FtpEntry::Directory) {
           if (!found.insert(dir.path + entry.name).second) continue;  // listed once more
           if (!enterLater(dir, entry) || !emptied.add(below(dir, entry), m_log)) return false;
-        } else if (m_ftp.accepted("DELE " + std::string(entry.sent()), m_sp, m_log)) {
+        } else if (m_ftp.accepted("DELE " + entry.inCommand(), m_sp, m_log)) {
           ++m_numDeleted;
         } else if (!leaveOut(dir.path + entry.name)) {
           // Where the listing doesn't tell, it may be a directory or a link to one. Never enter that.
@@ -374,7 +390,8 @@ bool FtpTree::deleteAll() {
     while (!emptied.isEmpty()) {
       const Dir dir = emptied.take();
       if (aborted()) return false;
-      if (!m_ftp.accepted("RMD " + dir.bytes.substr(0, dir.bytes.size() - 1), m_sp, m_log) && !leaveOut(dir.path))
+      if (!m_ftp.accepted("RMD " + ftpNameInCommand(dir.bytes.substr(0, dir.bytes.size() - 1)), m_sp, m_log) &&
+          !leaveOut(dir.path))
         return false;
     }
     return true;

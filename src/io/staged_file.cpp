@@ -138,8 +138,9 @@ bool StagedFile::commit(LogBase& log) {
     return refuse("The new content did not reach the disk. The file is unchanged.", log);
   }
   if (!m_canStandIn) return copyOverReplaced(log);
-  closeFile();
+  // It is closed last: until then nobody else takes it for the rest of a call that was cut off.
   if (!m_replaced.isEmpty() && !FileSys::moveFileReplacing(m_unfinished, m_replaced, &log)) return false;
+  closeFile();
   m_unfinished.clear();
   return true;
 }

@@ -156,14 +156,13 @@ static bool fillUp(ScpChannel& channel, int64_t n, SocketParams& sp, LogBase& lo
 static std::string entryLine(char type, uint32_t permissions, int64_t size, string_view name) {
   char start[48];
   snprintf(start, sizeof start, "%c%04o %lld ", type, permissions & 0777, static_cast<long long>(size));
-  std::string line = start;
-  for (const char c : name) c == '\n' ? line += "\\^J" : line += c;
-  return line + "\n";
+  return start + std::string(name) + "\n";
 }
 
 bool ScpProtocol::sendEntry(const std::string& start, char type, uint32_t permissions, int64_t size, string_view name) {
   DataBuffer bytes;
   if (!encodeRemoteName(name, m_codePage, bytes, m_log)) return false;
+  if (name.find('\n') != name.npos) return refuse("SCP has no form for a name with a line break.", m_log);
   return m_channel.send(start + entryLine(type, permissions, size, bytes.view()), m_sp, m_log) || failed();
 }
 

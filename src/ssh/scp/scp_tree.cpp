@@ -1,6 +1,7 @@
 #include "ssh/scp/scp_tree.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/log/refuse.h"
 #include "io/data_source.h"
@@ -202,15 +203,14 @@ constexpr char kStaging[] = ".tolvane.unfinished";
 
 // A file that belongs to somebody else keeps its owner, and a link leads where it led: they get only the content.
 constexpr char kPlace[] = R"(place() {
-d=$1; s=$1.tolvane.unfinished; shift; n=$#
-while [ $n -gt 0 ]; do
-if [ -L "$d$1" ] || { [ -e "$d$1" ] && [ ! -O "$d$1" ]; }
-then cat "$s/$1" >"$d$1" && touch -r "$s/$1" "$d$1" || return 1
-else set -- "$@" "$s/$1"; fi
-shift; n=$((n-1)); done
-[ $# = 0 ] || mv -f "$@" "$d" || return 1
-rm -rf "$s"; }
-echo ready
+d=$1; s=$1.tolvane.unfinished; shift
+for f; do if [ -L "$d$f" ] || { [ -e "$d$f" ] && [ ! -O "$d$f" ]; }
+then cat "$s/$f" >"$d$f" && { touch -r "$s/$f" "$d$f"; rm -f "$s/$f"; }; fi; done
+n=$#; while [ $n -gt 0 ]; do [ -e "$s/$1" ] && set -- "$@" "$s/$1"; shift; n=$((n-1)); done
+[ $# = 0 ] || mv -f "$@" "$d"
+for f; do [ -e "$f" ] && printf '%s\n' "${f##*/}"; done
+rm -rf "$s"; printf '/\n'; }
+printf 'ready\n'
 )";
 
 void ScpTree::openShell() {
@@ -242,10 +242,15 @@ bool ScpTree::placeStaged() {
     command += ' ';
     ok = ok && appendPathWord(name, m_options.codePage, command, m_log);
   }
-  ok = ok && m_shell->send(command + "; echo $?\n", m_sp, m_log) && m_shell->readLine(answer, m_sp, m_log);
+  ok = ok && m_shell->send(command + "\n", m_sp, m_log);
+  std::set<std::string> left;
+  while (ok && answer != "/") {
+    ok = m_shell->readLine(answer, m_sp, m_log);
+    left.insert(decodeRemoteName(answer, m_options.codePage));
+  }
   m_shell->logErrors(m_log);
   for (const std::string& name : names) {
-    if (answer == "0")
+    if (ok && !left.contains(name))
       syncedFiles += m_stagedIn + name + "\r\n";
     else
       leaveOut(m_stagedIn + name, "The file did not get its place.");
