@@ -99,7 +99,7 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
     markListingChanged();
     if (!send({timeCommand(sent, time), from, to}, sp, log)) return false;
     for (int i = 0; i < 3; ++i)
-      if (!readFinalReply(m_readTimeoutMs, sp, log)) return false;
+      if (!readFinalReply(m_readTimeout, sp, log)) return false;
     if (m_lastReply.ok()) return hasName(name, sp, log);
   } else {
     setModified(sent, time, sp, log);
