@@ -27,7 +27,7 @@ static DataBuffer out;
 static void conversion(const char* what, const std::string& utf8, uint32_t codePage, const char* name) {
   LogNull log;
   DataBuffer bytes;
-  EncodingConvert().EncConvert(65001, codePage, utf8.data(), utf8.size(), bytes, log);
+  EncodingConvert().EncConvert(65001, codePage, utf8.data(), utf8.size(), bytes, log).anyway();
   std::string room(utf8.size() * 2 + 100, '\0');
   const auto system = [&room](const char* to, const char* from, const void* data, size_t size) {
     const iconv_t converter = iconv_open(to, from);
@@ -38,7 +38,7 @@ static void conversion(const char* what, const std::string& utf8, uint32_t codeP
   };
   const auto ours = [&log](uint32_t from, uint32_t to, const void* data, size_t size) {
     out.clear();
-    EncodingConvert().EncConvert(from, to, data, size, out, log);
+    EncodingConvert().EncConvert(from, to, data, size, out, log).anyway();
   };
   bench::compare((what + std::string(" to ") + name + " / iconv").c_str(), double(utf8.size()),
                  [&] { ours(65001, codePage, utf8.data(), utf8.size()); },

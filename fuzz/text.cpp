@@ -75,7 +75,7 @@ FUZZ(text_encodings, const uint8_t* data, size_t size) {
   DataBuffer decoded;
   for (const int32_t tried : {mode, int32_t{json}, int32_t{decimal}}) {
     StringBuffer text(bytes);
-    decodeByEncodingMode(tried, text, decoded, false, log);
+    decodeByEncodingMode(tried, text, decoded, false, log).anyway();
   }
   StringBuffer encoded;
   if (!encodeByEncodingMode(mode, bytes.data(), bytes.size(), encoded, log)) abort();

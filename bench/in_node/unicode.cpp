@@ -40,7 +40,7 @@ std::string repeated(const std::string& text, size_t size) {
 std::string converted(const std::string& text, uint32_t from, uint32_t to) {
   LogNull log;
   DataBuffer out;
-  EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log);
+  EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log).anyway();
   return std::string(out.view());
 }
 
@@ -76,7 +76,7 @@ void conversion(const std::string& name, const char* function, uint32_t from, ui
       name.c_str(), double(text.size()),
       [&] {
         ourPlaces.next(out);
-        EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log);
+        EncodingConvert().EncConvert(from, to, text.data(), text.size(), out, log).anyway();
       },
       [&] {
         bench::keep(theirs(text.data(), text.size() / (from == kUtf16 ? 2 : 1), out.getData() + theirPlaces.next(out)));

@@ -102,8 +102,9 @@ bool ClsCompression::charsetBytesToString(Step step, const DataBuffer& bytes, XS
   if (!bytes.isEmpty() && m_charset.getCodePage() == 0) m_charset.setByCodePage(CodePage::utf8);
   DataBuffer units;
   if (step == Step::Whole) {
-    EncodingConvert().EncConvert(m_charset.getCodePage(), CodePage::utf16le, bytes.getData(), bytes.getSize(), units,
-                                 m_log);
+    EncodingConvert()
+        .EncConvert(m_charset.getCodePage(), CodePage::utf16le, bytes.getData(), bytes.getSize(), units, m_log)
+        .anyway();
     if (units.isEmpty()) return out.appendAnsiN(bytes.view().data(), bytes.getSize());
   } else {
     if (!m_conversion && !bytes.isEmpty())
@@ -131,17 +132,14 @@ bool ClsCompression::encodeStreamedBytes(Step step, const DataBuffer& bytes, XSt
   return ContentCoding::encodeBase64NoCrlf(groups.getData(), groups.getSize(), out.getUtf8Sb_rw());
 }
 
-void ClsCompression::decodeStreamedText(Step step, const XString& text, DataBuffer& out) {
-  if (!isBase64()) {
-    m_encoding.decodeBinary(text, out, false, m_log);
-    return;
-  }
+Kept ClsCompression::decodeStreamedText(Step step, const XString& text, DataBuffer& out) {
+  if (!isBase64()) return m_encoding.decodeBinary(text, out, false, m_log);
   std::ranges::copy_if(text.view(), std::back_inserter(m_carryText), [](uint8_t c) { return c > ' '; });
   const size_t size = m_carryText.size() - (step == Step::End ? 0 : m_carryText.size() % 4);
   XString groups;
   groups.appendUtf8N(m_carryText.data(), size);
   m_carryText.erase(0, size);
-  m_encoding.decodeBinary(groups, out, false, m_log);
+  return m_encoding.decodeBinary(groups, out, false, m_log);
 }
 
 // ---- what the methods share ----
@@ -205,11 +203,12 @@ bool ClsCompression::decompress(Step step, const Packed& in, Plain& out, Progres
   DataBuffer decoded, plain;
   const DataBuffer* packed = &decoded;
   if constexpr (kIsText<Packed>) {
-    if (step == Step::Whole) m_encoding.decodeBinary(in, decoded, false, m_log);
-    if (step != Step::Whole) decodeStreamedText(step, in, decoded);
+    if (!(step == Step::Whole ? m_encoding.decodeBinary(in, decoded, false, m_log)
+                              : decodeStreamedText(step, in, decoded)))
+      return refuse("The text does not conform to EncodingMode.", m_log);
     m_log.LogDataUint32("InDecodedBytesLen", decoded.getSize());
   } else if (step == Step::End) {
-    decodeStreamedText(step, XString(), decoded);
+    decodeStreamedText(step, XString(), decoded).anyway();  // the groups before this one were complete
   } else {
     packed = &in;
     m_log.LogDataUint32("InSize", in.getSize());

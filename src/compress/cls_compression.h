@@ -148,7 +148,7 @@ class ClsCompression : public ClsBase {
   bool charsetBytesToString(Step step, const DataBuffer& bytes, XString& out);
   bool isBase64() const;
   bool encodeStreamedBytes(Step step, const DataBuffer& bytes, XString& out);
-  void decodeStreamedText(Step step, const XString& text, DataBuffer& out);
+  Kept decodeStreamedText(Step step, const XString& text, DataBuffer& out);
 
   TolvaneCompress m_compress;
   _clsEncode m_encoding;

@@ -17,6 +17,8 @@
 namespace tolvane {
 namespace {
 
+constexpr const char* kNotDecoded = "The text does not conform to its encoding.";
+
 // The file of a decompression. It is made with the first bytes, when the header that may name it is known, and so
 // input that is no gzip data leaves an existing file alone.
 class DecompressedFile : public _qxOutput {
@@ -67,8 +69,8 @@ void takeXmlText(DataBuffer& xml, XString& out, LogBase& log) {
   if (xml.getSize() > 3 && xml.view().starts_with("\xEF\xBB\xBF")) charset.setString("utf-8");
   if (charset.getSize()) log.LogDataSb("charset", charset);
   log.LogDataUint32("ungzippedSize", xml.getSize());
-  out.takeDbWithCharset(xml, charset.getSize() ? charset.getString() : kUsualCharset);
-  if (out.isEmpty()) out.takeDbWithCharset(xml, kUsualCharset);
+  out.takeDbWithCharset(xml, charset.getSize() ? charset.getString() : kUsualCharset).anyway();
+  if (out.isEmpty()) out.takeDbWithCharset(xml, kUsualCharset).anyway();
 }
 
 }  // namespace
@@ -344,8 +346,9 @@ bool ClsGzip::uncompressToFile(DataSource& source, int64_t size, const char* inP
 bool ClsGzip::toText(bool decoded, const DataBuffer& bytes, const XString& charset, const char* failure, XString& out) {
   if (!decoded) return refuse(failure, m_log);
   DataBuffer utf8;  // bytes that the charset does not know are dropped, which is no failure
-  EncodingConvert().convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8,
-                                       m_log);
+  EncodingConvert()
+      .convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, m_log)
+      .anyway();
   return out.appendUtf8N(utf8.view().data(), utf8.getSize());
 }
 
@@ -406,7 +409,7 @@ bool ClsGzip::UncompressStringENC(const XString& encoded, const XString& charset
   frame.log.LogDataX("encoding", encoding);
   frame.log.LogDataUint32("inStringLen", encoded.getSizeUtf8());
   DataBuffer packed, bytes;
-  _clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log);
+  if (!_clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log)) return refuse(kNotDecoded, frame.log);
   logSize("decodedSize", packed);
   if (!toText(uncompressToBuffer(packed, bytes, nullptr), bytes, charset, "Invalid compressed data.", out))
     return false;
@@ -420,7 +423,7 @@ bool ClsGzip::InflateStringENC(const XString& encoded, const XString& charset, c
   frame.quiet();
   DataBuffer packed, bytes;
   InflateReport report;
-  _clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log);
+  if (!_clsEncode(encoding).decodeBinary(encoded, packed, false, frame.log)) return refuse(kNotDecoded, frame.log);
   const bool ok =
       packed.isEmpty() || (TolvaneDeflate::inflateDbPM(false, packed, bytes, false, nullptr, frame.log, &report) &&
                            report.checkFinished(frame.log));

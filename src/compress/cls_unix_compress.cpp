@@ -51,8 +51,9 @@ bool ClsUnixCompress::uncompressText(const auto& in, const XString& charset, XSt
                                      ProgressEvent* events) {
   DataBuffer bytes, utf8;
   if (!uncompress(in, bytes, failure, events)) return false;
-  EncodingConvert().convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8,
-                                       m_log);
+  EncodingConvert()
+      .convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, m_log)
+      .anyway();
   return out.appendUtf8N(utf8.view().data(), utf8.getSize());
 }
 

@@ -387,7 +387,7 @@ bool ClsFtp2::GetTextDirListing(const XString& pattern, XString& out, ProgressEv
   }
   const uint32_t codePage = m_ftp.listingCodePage();
   const bool isUtf8 = codePage == CodePage::utf8 && isValidUtf8(text.getData(), text.getSize());
-  return frame.done(isUtf8 ? out.takeUtf8Db(text)
+  return frame.done(isUtf8 ? Kept(out.takeUtf8Db(text))
                            : out.setFromDb_cp(codePage == CodePage::utf8 ? 1252 : int(codePage), text, &frame.log));
 }
 

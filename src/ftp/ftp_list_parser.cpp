@@ -289,7 +289,9 @@ class Parser {
     if (utf8 && isValidUtf8(raw.data(), raw.size())) return std::string(raw);
     DataBuffer converted;
     LogNull noLog;
-    EncodingConvert().EncConvert(utf8 ? 1252 : m_codePage, CodePage::utf8, raw.data(), raw.size(), converted, noLog);
+    EncodingConvert()
+        .EncConvert(utf8 ? 1252 : m_codePage, CodePage::utf8, raw.data(), raw.size(), converted, noLog)
+        .anyway();
     return std::string(converted.view());
   }
   void add(FtpEntry& entry, string_view raw) {

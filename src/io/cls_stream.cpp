@@ -187,13 +187,13 @@ bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent
   StreamFrame frame(*this, "ReadUntilMatch", events);
   if (match.isEmpty()) return refuse("Match string is zero length.", frame.log);
   DataBuffer bytes;
-  convertStringToCodePage(m_codePage, false, match, bytes, frame.log);
-  if (!bytes.isEmpty()) return frame.done(readTextUntil(bytes.view(), out, frame));
+  const Kept kept = convertStringToCodePage(m_codePage, false, match, bytes, frame.log);
+  if (kept) return frame.done(readTextUntil(bytes.view(), out, frame));
+  // What is left of it might well come, and would end the text at the wrong place.
   XString charset;
   get_StringCharset(charset);
-  frame.log.LogDataX("charset", charset);
   frame.log.LogDataX("matchString", match);
-  return refuse("Match string is zero length after converting to charset.", frame.log);
+  return frame.done(refuse(kept, charset.view(), frame.log));
 }
 
 // ---- writing ----

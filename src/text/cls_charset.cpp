@@ -67,8 +67,8 @@ void ClsCharset::SetErrorBytes(const DataBuffer& bytes) {
 
 void ClsCharset::SetErrorString(const XString& text, const XString& charset) {
   CritSecExitor lock(this);
-  m_errorBytes.clear();
-  text.getConverted(charset.getUtf8(), m_errorBytes);
+  DataBuffer bytes;
+  if (text.getConverted(charset.getUtf8(), bytes)) m_errorBytes.takeData(bytes);
 }
 
 EncodingConvert ClsCharset::newConverter() const {

@@ -96,7 +96,7 @@ bool ClsCharset::HtmlEntityDecode(const DataBuffer& html, DataBuffer& out) {
   DataBuffer narrowed, utf8;
   const DataBuffer& input = isFromByteCharset() ? narrowWideAscii(html, narrowed) : html;
   keep(m_lastInput, input.view());
-  EncodingConvert().EncConvertFromAnsi(CodePage::utf8, input.getData(), input.getSize(), utf8, frame.log);
+  EncodingConvert().EncConvertFromAnsi(CodePage::utf8, input.getData(), input.getSize(), utf8, frame.log).anyway();
   return frame.done(decodeEntities(utf8, out, frame.log));
 }
 
@@ -118,7 +118,7 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
     log.LogDataUint32("fromCodePage", from);
   }
   if (!canConvert(from, log)) return false;
-  EncodingConvert().EncConvert(from, CodePage::utf8, html.getData(), html.getSize(), utf8, log);
+  EncodingConvert().EncConvert(from, CodePage::utf8, html.getData(), html.getSize(), utf8, log).anyway();
   return frame.done(decodeEntities(utf8, decoded, log) && saveFile(outPath, byteOrderMark(), decoded, log));
 }
 

@@ -40,7 +40,7 @@ bool _clsEncode::encodeBinary(const DataBuffer& bytes, XString& outX, bool appen
   }
 }
 
-bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log) {
+Kept _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log) {
   if (m_mode == EncodingMode::uu) {
     if (!append) out.clear();
     StringBuffer fileName;
@@ -54,7 +54,7 @@ bool _clsEncode::decodeBinary(const XString& text, DataBuffer& out, bool append,
   return decodeByEncodingMode(m_mode, copy, out, append, log);
 }
 
-bool _clsEncode::encodeString(const XString& text, const XString& charset, bool append, XString& out,
+Kept _clsEncode::encodeString(const XString& text, const XString& charset, bool append, XString& out,
                               LogBase& log) const {
   DataBuffer bytes;
   bytes.setSecureFlag(text.isSecureX());
@@ -63,7 +63,7 @@ bool _clsEncode::encodeString(const XString& text, const XString& charset, bool 
   return refuse("The text cannot be written in this charset.", "charset", charset, log);
 }
 
-bool _clsEncode::decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) {
+Kept _clsEncode::decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) {
   DataBuffer bytes;
   bytes.setSecureFlag(out.isSecureX());
   if (!decodeBinary(text, bytes, false, log)) return false;

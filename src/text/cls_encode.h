@@ -37,10 +37,10 @@ class _clsEncode {
 
   // Without append they replace what out holds.
   bool encodeBinary(const DataBuffer& bytes, XString& out, bool append, LogBase& log) const;
-  bool decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
+  Kept decodeBinary(const XString& text, DataBuffer& out, bool append, LogBase& log);
   // The same for text, whose bytes are those of the given charset. False when the charset lacks a letter, or is unknown.
-  bool encodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) const;
-  bool decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
+  Kept encodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log) const;
+  Kept decodeString(const XString& text, const XString& charset, bool append, XString& out, LogBase& log);
 
  private:
   int32_t m_mode = EncodingMode::base64;

@@ -125,7 +125,7 @@ const CodePageTable* makeTable(const Source& source) {
     encode[decode[code]] = bytesOf(code);
     utf8[code] = utf8Of(decode[code]);
   }
-  utf8[0] = 1;  // there, but without a byte
+  utf8[0] = 1 << 24;  // a NUL, which is one byte
   for (const EncodeOnly& one : encodeOnly) encode[one.unit] = bytesOf(one.code);
   auto* const table =
       new (std::nothrow) CodePageTable{source.ascii, multiByte, decode.release(), utf8.release(), encode.release()};

@@ -94,34 +94,32 @@ uint32_t Conversion::readByteOrderMark(uint32_t codePage, const uint8_t*& p, con
   return codePage;
 }
 
-bool Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetTable) {
+Kept Conversion::run(const uint8_t* p, size_t size, const CodePageTable* targetTable) {
   const uint8_t* const end = p + size;
   if (!m_settings.m_isLaterPiece) m_from = formOf(readByteOrderMark(m_fromPage, p, end));
   if (p == end) return true;
   if (m_from == m_to && m_from != Form::table) return m_out.write(p, size_t(end - p));
   if (m_from == Form::table && !(m_source = codePageTable(m_fromPage))) return false;
   if (m_to == Form::table && !(m_target = targetTable ? targetTable : codePageTable(m_toPage))) return false;
-  // A character U+0000 is lost on its way into UTF-8, unless it comes from there or from UTF-32.
-  m_keepNul = m_from == Form::utf8 || isUtf32(m_from);
   // Both allocations are only a start: the output grows where that isn't enough.
   m_out.room(m_to == Form::utf16le ? 2 * size_t(end - p) + 4 : size_t(end - p) / (isUtf16(m_from) ? 2 : 1) + 4);
 
   if (m_from == Form::utf16le) {
     // Half a unit at the end is left out; only a code page or UTF-16 takes no offence.
     const uint8_t* const last = end - ((end - p) & 1);
-    if (last != end && (p == last || m_to != Form::table) && m_to != Form::utf16be) m_whole = false;
+    if (last != end && (p == last || m_to != Form::table) && m_to != Form::utf16be) m_kept = false;
     while (p < last) {
       const uint8_t* stop = size_t(last - p) > kBlock ? p + kBlock : last;
       if (stop != last && utf::isHighSurrogate(utf::load16(stop - 2))) stop -= 2;
       if (!write(p, stop)) return false;
       p = stop;
     }
-    return m_whole;
+    return m_kept;
   }
   // With wide vectors, two steps are quicker than one that goes byte by byte.
   const bool atOnce = m_to == Form::utf8 && m_source && !m_source->latin1 && !wide::available();
   const bool done = m_to == Form::utf16le ? decodeInto(p, end) : atOnce ? tableToUtf8(p, end) : throughBlocks(p, end);
-  return done && m_whole;
+  return done ? m_kept : Kept(false);
 }
 
 Conversion::Form Conversion::formOf(uint32_t codePage) {
@@ -259,7 +257,7 @@ bool Conversion::writeUtf8(const uint8_t* units, const uint8_t* end) {
         c = utf::joinSurrogates(c, utf::load16(units));
         units += 2;
       }
-      if (c || m_keepNul) to = utf::storeUtf8(to, c);
+      to = utf::storeUtf8(to, c);
     }
   }
   m_out.wroteUpTo(to);
@@ -284,7 +282,6 @@ bool Conversion::writeUtf32(const uint8_t* units, const uint8_t* end) {
       c = utf::joinSurrogates(c, utf::load16(units));
       units += 2;
     }
-    if (c == 0 && !m_keepNul) continue;
     if (m_to == Form::utf32be) c = __builtin_bswap32(c);
     std::memcpy(to, &c, 4);
     to += 4;
@@ -317,12 +314,19 @@ int Conversion::readOdd(const uint8_t* p, const uint8_t* end, int bad) {
 
 int Conversion::undecodable(const uint8_t* p, int bad) {
   m_settings.m_unconvertible = true;
-  if (isUtf32(m_to) && m_from == Form::utf8) m_whole = false;
+  if (isUtf32(m_to) && m_from == Form::utf8) m_kept = false;
   if (action() == 0) return bad == 4 ? 4 : 1;
   // These three take one byte at a time; the others drop the pair.
   if (bad == 2 && (m_fromPage == 1361 || m_fromPage == 10001 || m_fromPage == 52936)) bad = 1;
   bool done = true;
   switch (action()) {
+    case EncodingConvert::kUsual:
+    case EncodingConvert::kReferences: {
+      static constexpr uint8_t kReplacement[] = {0xFD, 0xFF};
+      if (bad == 2 && p[1] < 0x80) bad = 1;  // an ASCII character behind a stray byte is one
+      done = m_to == Form::table || writeUnits(kReplacement, std::end(kReplacement));
+      break;
+    }
     case 1:
       done = writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
       break;
@@ -344,14 +348,18 @@ int Conversion::undecodable(const uint8_t* p, int bad) {
 
 bool Conversion::unencodable(const uint8_t* units, int bytes) {
   m_settings.m_unconvertible = true;
-  m_whole = false;
+  const uint32_t first = utf::load16(units);
+  const uint32_t c = bytes == 4 ? utf::joinSurrogates(first, utf::load16(units + 2)) : first;
+  if (action() == EncodingConvert::kReferences) {
+    const std::string reference = "&#" + std::to_string(c) + ';';
+    return writeReplacement(reinterpret_cast<const uint8_t*>(reference.data()), reference.size(), true);
+  }
+  if (m_kept) m_kept = Kept::allBut(c);
   switch (action()) {
     case 1:
       return writeReplacement(m_settings.m_errorBytes, m_settings.m_errorLength, false);
-    case 2: {
-      const uint32_t first = utf::load16(units);
-      return writeReference(bytes == 4 ? utf::joinSurrogates(first, utf::load16(units + 2)) : first);
-    }
+    case 2:
+      return writeReference(c);
     case 7: {
       // The character as it stood in the source.
       LogNull log;
@@ -359,7 +367,7 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
       if (isUtf16(m_from)) {
         source.append(units, size_t(bytes));
       } else {
-        EncodingConvert().EncConvert(CodePage::utf16le, m_fromPage, units, size_t(bytes), source, log);
+        EncodingConvert().EncConvert(CodePage::utf16le, m_fromPage, units, size_t(bytes), source, log).anyway();
       }
       return writeReplacement(source.getData(), source.getSize(), true);
     }
@@ -367,7 +375,7 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
       LogNull log;
       DataBuffer other;
       const uint32_t page = m_settings.m_altToCodePage ? m_settings.m_altToCodePage : m_toPage;
-      EncodingConvert().EncConvert(CodePage::utf16le, page, units, size_t(bytes), other, log);
+      EncodingConvert().EncConvert(CodePage::utf16le, page, units, size_t(bytes), other, log).anyway();
       return writeReplacement(other.getData(), other.getSize(), false);
     }
     default:

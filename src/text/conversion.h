@@ -17,7 +17,7 @@ class Conversion {
 
   // Output is appended. The result is false when a code page has no table, and when a character could not be encoded.
   // With a table the target is encoded by that one instead of its own.
-  static bool convert(EncodingConvert& settings, uint32_t from, uint32_t to, const uint8_t* data, size_t size,
+  static Kept convert(EncodingConvert& settings, uint32_t from, uint32_t to, const uint8_t* data, size_t size,
                       DataBuffer& out, const CodePageTable* targetTable = nullptr) {
     return Conversion(settings, from, to, out).run(data, size, targetTable);
   }
@@ -30,7 +30,7 @@ class Conversion {
       : m_settings(settings), m_fromPage(from), m_toPage(to), m_from(formOf(from)), m_to(formOf(to)), m_out(out) {}
 
   static Form formOf(uint32_t codePage);
-  bool run(const uint8_t* p, size_t size, const CodePageTable* targetTable);
+  Kept run(const uint8_t* p, size_t size, const CodePageTable* targetTable);
 
   static constexpr size_t kBlock = 8192;  // bytes of UTF-16 between the two halves
 
@@ -59,8 +59,7 @@ class Conversion {
   const CodePageTable* m_source = nullptr;
   const CodePageTable* m_target = nullptr;
   Appender<DataBuffer> m_out;
-  bool m_keepNul = false;
-  bool m_whole = true;  // everything could be encoded
+  Kept m_kept = true;
 };
 
 }  // namespace tolvane

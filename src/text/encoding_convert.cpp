@@ -74,7 +74,7 @@ bool EncodingConvert::isPdf(const uint8_t* data, size_t size) {
   return size > 6 && std::memcmp(data, "%PDF-1", 6) == 0;
 }
 
-bool EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
+Kept EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                  LogBase& log) {
   m_unconvertible = false;
   if (!data || size == 0) return true;
@@ -108,17 +108,21 @@ bool EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, s
   return convertPlain(from, to, bytes, size, out);
 }
 
-bool EncodingConvert::convertPlain(uint32_t from, uint32_t to, const uint8_t* data, size_t size, DataBuffer& out) {
+Kept EncodingConvert::convertPlain(uint32_t from, uint32_t to, const uint8_t* data, size_t size, DataBuffer& out) {
   if (from == CodePage::ascii && (to == CodePage::utf8 || (to >= 1250 && to <= 1258) || (to >= 28591 && to <= 28605))) {
     if (to != CodePage::utf8) return out.append(data, size);
     Appender ascii(out);
+    const auto undecodable = [&] {
+      m_unconvertible = true;
+      return m_errorAction != kUsual || ascii.write("\uFFFD", 3);
+    };
     for (const uint8_t *p = data, *const end = data + size; p < end;) {
       const size_t run = utf::asciiRun(p, size_t(end - p));
       if (!ascii.write(p, run)) return false;
       p += run;
       for (int i = 0; i < 16 && p < end; i++, p++) {
-        if (*p >= 0x80) m_unconvertible = true;
-        if (*p >= 1 && *p < 0x80 && !ascii.write(*p)) return false;
+        if (*p < 0x80 ? ascii.write(*p) : undecodable()) continue;
+        return false;
       }
     }
     return true;
@@ -133,21 +137,21 @@ bool EncodingConvert::convertPlain(uint32_t from, uint32_t to, const uint8_t* da
   // The seven-bit encodings: first into a code page, but only what they can hold
   const uint32_t page = to == kIso2022Kr ? 949 : 932;
   DataBuffer codes;
-  const bool whole = from == page ? codes.append(data, size)
-                                  : Conversion::convert(*this, from, page, data, size, codes, sevenBitTable(to));
+  const Kept kept = from == page ? Kept(codes.append(data, size))
+                                 : Conversion::convert(*this, from, page, data, size, codes, sevenBitTable(to));
   const bool written = to == kIso2022Kr ? Korean::eucKrToIso2022Kr(codes.getData(), codes.getSize(), out)
                                         : Japanese::shiftJisToIso2022Jp(codes.getData(), codes.getSize(), out);
   if (!written) m_unconvertible = true;
-  return whole && written;
+  return written ? kept : Kept(false);
 }
 
-bool EncodingConvert::EncConvertFromAnsi(uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log) {
+Kept EncodingConvert::EncConvertFromAnsi(uint32_t to, const void* data, size_t size, DataBuffer& out, LogBase& log) {
   uint32_t ansi = uint32_t(getAnsiCodePage());
   if (ansi == CodePage::utf8 && !isValidUtf8(data, size, UINT32_MAX)) ansi = 1252;
   return EncConvert(ansi, to, data, size, out, log);
 }
 
-bool EncodingConvert::convertFromCharset(const char* name, uint32_t to, const void* data, size_t size, DataBuffer& out,
+Kept EncodingConvert::convertFromCharset(const char* name, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                          LogBase& log) {
   uint32_t from = uint32_t(codePageFromName(name));
   if (from == 0) {
@@ -158,7 +162,7 @@ bool EncodingConvert::convertFromCharset(const char* name, uint32_t to, const vo
   return EncConvert(from, to, data, size, out, log);
 }
 
-bool EncodingConvert::convertFromCharset(const StringBuffer& name, uint32_t to, const void* data, size_t size,
+Kept EncodingConvert::convertFromCharset(const StringBuffer& name, uint32_t to, const void* data, size_t size,
                                          DataBuffer& out, LogBase& log) {
   return convertFromCharset(name.getString(), to, data, size, out, log);
 }
@@ -168,32 +172,38 @@ static uint32_t targetFromName(const char* name) {
   return codePage ? uint32_t(codePage) : CodePage::utf8;
 }
 
-bool EncodingConvert::convertToCharset(uint32_t from, const char* name, const void* data, size_t size, DataBuffer& out,
+Kept EncodingConvert::convertToCharset(uint32_t from, const char* name, const void* data, size_t size, DataBuffer& out,
                                        LogBase& log) {
   return EncConvert(from, targetFromName(name), data, size, out, log);
 }
 
-bool EncodingConvert::convertToCharset(uint32_t from, const StringBuffer& name, const void* data, size_t size,
+Kept EncodingConvert::convertToCharset(uint32_t from, const StringBuffer& name, const void* data, size_t size,
                                        DataBuffer& out, LogBase& log) {
   return convertToCharset(from, name.getString(), data, size, out, log);
 }
 
-bool EncodingConvert::EncConvertWithPreamble(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
+Kept EncodingConvert::EncConvertWithPreamble(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out,
                                              LogBase& log) {
   if (to == 0) to = from;
   const std::string_view mark = byteOrderMarkOf(to);
   const bool isUtf32 = mark.size() == 4;
-  return (isUtf32 || out.append(mark)) && EncConvert(from, to, data, size, out, log);
+  return isUtf32 || out.append(mark) ? EncConvert(from, to, data, size, out, log) : Kept(false);
 }
 
-bool EncodingConvert::convertToCharsetWithPreamble(uint32_t from, const char* name, const void* data, size_t size,
+Kept EncodingConvert::convertToCharsetWithPreamble(uint32_t from, const char* name, const void* data, size_t size,
                                                    DataBuffer& out, LogBase& log) {
   return EncConvertWithPreamble(from, targetFromName(name), data, size, out, log);
 }
 
-bool EncodingConvert::convertToCharsetWithPreamble(uint32_t from, const StringBuffer& name, const void* data,
+Kept EncodingConvert::convertToCharsetWithPreamble(uint32_t from, const StringBuffer& name, const void* data,
                                                    size_t size, DataBuffer& out, LogBase& log) {
   return convertToCharsetWithPreamble(from, name.getString(), data, size, out, log);
+}
+
+bool EncodingConvert::holds(uint32_t codePage, std::string_view utf8) {
+  LogNull log;
+  DataBuffer converted;
+  return codePage && EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.data(), utf8.size(), converted, log);
 }
 
 void EncodingConvert::setErrorBytes(const void* bytes, int length) {

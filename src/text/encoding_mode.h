@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "core/bytes/kept.h"
+
 namespace tolvane {
 
 class DataBuffer;
@@ -44,7 +46,8 @@ const char* encodingModeName(int32_t mode);  // "base64" for a number that is no
 
 // Appends. Encoded words name UTF-8, and a uuencoded file has the usual name and mode.
 bool encodeByEncodingMode(int32_t mode, const void* bytes, size_t n, StringBuffer& out, LogBase& log);
-// All modes but "uu". May change the text. Without append it replaces what out holds.
-bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
+// All modes but "uu". May change the text. Without append it replaces what out holds. The decoders of data forgive, but a
+// text that isn't blank and gives no byte at all is a failure.
+Kept decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log);
 
 }  // namespace tolvane

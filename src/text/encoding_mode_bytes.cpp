@@ -148,10 +148,16 @@ static bool decode(int32_t mode, StringBuffer& text, DataBuffer& out, LogBase& l
   }
 }
 
-bool decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log) {
+// Of these a text may well stand for nothing.
+static bool mayMeanNothing(int32_t mode) {
+  return mode == EncodingMode::qp || mode == EncodingMode::q || mode == EncodingMode::b;
+}
+
+Kept decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log) {
   DataBuffer decoded;
   decoded.setSecureFlag(out.isSecure());
-  const bool done = decode(mode, text, decoded, log);
+  const bool isBlank = text.isWhitespaceOnly() || mayMeanNothing(mode);
+  const bool done = decode(mode, text, decoded, log) && (isBlank || !decoded.isEmpty());
   return (append && !out.isEmpty() ? out.appendDb(decoded) : out.takeData(decoded)) && done;
 }
 

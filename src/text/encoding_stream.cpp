@@ -17,7 +17,7 @@ bool EncodingStream::convert(const void* piece, size_t size, bool last, DataBuff
     start();
   }
   const size_t whole = last ? m_waiting.getSize() : wholeCharacters(m_waiting.getData(), m_waiting.getSize());
-  const bool done = m_copy ? out.append(m_waiting.getData(), whole)
+  const bool done = m_copy ? Kept(out.append(m_waiting.getData(), whole))
                            : m_settings.EncConvert(m_from, m_to, m_waiting.getData(), whole, out, log);
   m_unconvertible |= !m_copy && m_settings.hasUnconvertible();
   m_waiting.removeHead(uint32_t(whole));

@@ -50,7 +50,7 @@ bool writeWords(const HeaderValue& value, bool fold, uint32_t form, size_t wordB
   DataBuffer wide, word;
   EncodingConvert convert;
   if (fold && text.size() > kLongestUnfolded)
-    convert.EncConvert(value.codePage, form, text.data(), text.size(), wide, log);
+    convert.EncConvert(value.codePage, form, text.data(), text.size(), wide, log).anyway();
   // A text that isn't what its code page says, or that was taken for a PDF file, had better stay whole.
   if (wide.isEmpty() || convert.hasUnconvertible() || (form != value.codePage && wide.view() == text))
     return writeWord(text);
@@ -58,7 +58,7 @@ bool writeWords(const HeaderValue& value, bool fold, uint32_t form, size_t wordB
   for (const uint8_t* const end = p + wide.getSize(); p < end; word.clear()) {
     size_t size = std::min(wordBytes, size_t(end - p));
     if (form == CodePage::utf16le && p + size < end && utf::isHighSurrogate(utf::load16(p + size - 2))) size -= 2;
-    convert.EncConvert(form, value.codePage, p, size, word, log);
+    convert.EncConvert(form, value.codePage, p, size, word, log).anyway();
     p += size;
     if (!writeWord(word.view()) || (p < end && !out.append("\r\n "))) return false;
   }
@@ -253,8 +253,9 @@ bool ContentCoding::decodeStarEncoded(const StringBuffer& value, const char* def
   DataBuffer bytes, utf8;
   decodeParameter(text, bytes);
   if (source.getCodePage() == 0 || uint32_t(source.getCodePage()) == CodePage::utf8) return out.appendDataBuffer(bytes);
-  EncodingConvert().EncConvert(uint32_t(source.getCodePage()), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8,
-                               log);
+  EncodingConvert()
+      .EncConvert(uint32_t(source.getCodePage()), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log)
+      .anyway();
   return out.appendDataBuffer(utf8);
 }
 

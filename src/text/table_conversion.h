@@ -13,7 +13,7 @@ uint8_t* readSingleBytes(const CodePageTable& table, const uint8_t*& p, const ui
 uint8_t* readPairs(const CodePageTable& table, const uint8_t*& p, const uint8_t* end, uint8_t* out,
                    const uint8_t* outEnd, int& bad);
 
-// Bytes to UTF-8, without NUL. Characters that begin before `stop` are taken; they need room for 3 bytes each, and 16.
+// Bytes to UTF-8. Characters that begin before `stop` are taken; they need room for 3 bytes each, and 16.
 uint8_t* bytesToUtf8(const CodePageTable& table, const uint8_t*& start, const uint8_t* stop, const uint8_t* end,
                      uint8_t* out, int& bad);
 

@@ -371,7 +371,7 @@ TARGET uint8_t* latin1ToUtf8(const uint8_t*& start, const uint8_t* end, uint8_t*
     if (turn % kPatience == 0) out = convertEvenly(p, end, out, AsciiCopy());
     if (end - p < kVectorSize) break;
     const __m512i v = load(p);
-    if (hasControls(v)) break;
+    if (hasControls(v) || _mm512_testn_epi8_mask(v, v)) break;
     const Latin1Pairs pairs(v);
     out = storeWithoutGaps(out, pairs.half(lower));
     out = storeWithoutGaps(out, pairs.half(upper));

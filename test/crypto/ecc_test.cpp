@@ -123,7 +123,7 @@ TEST(Ecc, PointsAndSecretsAgreeWithAnotherProgram) {
     key.exportPublicPoint(point, noLog);
     EXPECT_EQ(row[2], hex(point));
     point.clear();
-    point.appendEncoded(row[3].c_str(), "hex");
+    point.appendEncoded(row[3].c_str(), "hex").anyway();
     ASSERT_TRUE(peer.loadSshPubKey(row[0].c_str(), point, noLog));
     EXPECT_TRUE(key.sharedSecret(peer, secret, noLog));
     EXPECT_EQ(row[4], hex(secret));

@@ -267,7 +267,7 @@ TEST(Bignum, Forms) {
   };
   for (const auto& c : cases) {
     DataBuffer bytes;
-    bytes.appendEncoded(c.bytes, "hex");
+    bytes.appendEncoded(c.bytes, "hex").anyway();
     TolvaneBignum number, again;
     ASSERT_TRUE(number.loadBytes(bytes.getData(), bytes.getSize()));
     EXPECT_EQ(c.plain, hex(&TolvaneBignum::appendBytes, number));

@@ -40,7 +40,7 @@ TEST(Json, AFailedWriteLeavesTheOutputAsItWas) {
   LogNull log;
   const Json json;
   StringBuffer out("before");
-  ASSERT_TRUE(json->loadJson(R"({"a":1,"b":"cut)", log));
+  ASSERT_FALSE(json->loadJson(R"({"a":1,"b":"cut)", log));
   EXPECT_FALSE(json->emitToSb(out, log));
   EXPECT_STREQ(out.getString(), "before");
 }

@@ -95,7 +95,8 @@ TEST(EmailAddress, NamesComeBack) {
 }
 
 TEST(EmailAddress, WritesLists) {
-  const std::string longOne = std::string(30, 'a') + "@b";
+  std::string longOne(30, 'a');
+  longOne += "@b";
   EXPECT_EQ(List((longOne + "," + longOne + "," + longOne).c_str()).written(),
             longOne + ", " + longOne + ",\r\n " + longOne);
   List list;

@@ -20,7 +20,7 @@ namespace {
 std::string fromHex(std::string hex) {
   std::erase(hex, ' ');
   DataBuffer bytes;
-  bytes.appendEncoded(hex.c_str(), "hex");
+  bytes.appendEncoded(hex.c_str(), "hex").anyway();
   return std::string(bytes.view());
 }
 

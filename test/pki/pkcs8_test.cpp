@@ -25,7 +25,7 @@ const XString kPassword("secret"), kWrong("wrong");
 
 std::string fromHex(const char* hex) {
   DataBuffer bytes;
-  bytes.appendEncoded(hex, "hex");
+  bytes.appendEncoded(hex, "hex").anyway();
   return std::string(bytes.view());
 }
 

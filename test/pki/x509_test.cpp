@@ -198,7 +198,7 @@ TEST(DerToXml, WritesEachKindOfValue) {
   for (const auto& [hex, expected] : cases) {
     DataBuffer der;
     StringBuffer xml;
-    der.appendEncoded(hex, "hex");
+    der.appendEncoded(hex, "hex").anyway();
     EXPECT_TRUE(Der::der_to_xml(der.view(), true, false, xml, quiet));
     EXPECT_EQ(xml.view(), expected);
   }

@@ -246,7 +246,7 @@ TEST(EncodingConvert, LongTexts) {
     for (size_t length : {15, 16, 17, 63, 64, 4093, 4094, 4095, 4096, 4097, 8191, 8192, 20000}) {
       std::string text(length, 'x');
       text += codePage == 936 ? "\xE4\xBA\x9C" : kEmoji;
-      text += std::string(40, 'y') + "\xC3\xA9";
+      text.append(40, 'y').append("\xC3\xA9");
       const Converted there = convert(65001, codePage, text);
       EXPECT_TRUE(there.result);
       EXPECT_EQ(convert(codePage, 65001, there.bytes).bytes, text) << codePage << " " << length;
@@ -297,6 +297,38 @@ TEST(EncodingConvert, FourByteCodes) {
   EXPECT_EQ(convert(936, 1200, "a\x94\x39\xFC\x36\xD6\xD0"), (Converted{"a\0\x3D\xD8\x00\xDE\x2D\x4E"s}));
 }
 
+// Without a choice for what cannot be converted, none of it goes unnoticed.
+TEST(EncodingConvert, NothingGetsLostInSilence) {
+  LogNull log;
+  const struct {
+    uint32_t from, to;
+    std::string text, expected;
+    char32_t lost;
+  } cases[] = {
+      {20127, 65001, "j\xF6rg\0"s, "j\uFFFDrg\0"s, 0},
+      {65001, 1200, "a\xFF"s, "a\0\xFD\xFF"s, 0},
+      {932, 65001, "a\x82"s, "a\uFFFD"s, 0},
+      {1252, 65001, "a\0b\xE9\0"s, "a\0b\u00E9\0"s, 0},
+      {932, 65001, "\x82\xA0\0b"s, "\u3042\0b"s, 0},
+      {1200, 65001, "a\0\0\0b\0"s, "a\0b"s, 0},
+      {65001, 28591, "a\u4F60\u597Db", "ab", U'\u4F60'},
+      {65001, 932, kEmoji, "", U'\U0001F600'},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << c.from << " to " << c.to);
+    DataBuffer out;
+    const Kept kept = EncodingConvert().EncConvert(c.from, c.to, c.text.data(), c.text.size(), out, log);
+    EXPECT_EQ(out.view(), c.expected);
+    EXPECT_EQ(kept, c.lost == 0);
+    EXPECT_EQ(kept.firstLost(), c.lost);
+  }
+  EncodingConvert pages;
+  pages.writeReferences();
+  DataBuffer out;
+  EXPECT_TRUE(pages.EncConvert(65001, 28591, "\u738B 5\u00E9", 7, out, log));
+  EXPECT_EQ(out.view(), "&#29579; 5\xE9");
+}
+
 // Texts cut into pieces at every place, and into many small ones.
 TEST(EncodingStream, IsAsOneConversion) {
   const std::string utf8 =
@@ -315,6 +347,7 @@ TEST(EncodingStream, IsAsOneConversion) {
       const Converted whole = convert(from, to, text);
       for (size_t step = 1; step < text.size(); step++) {
         EncodingConvert settings;
+        settings.setErrorAction(0);
         EncodingStream stream(settings, from, to);
         DataBuffer out;
         for (size_t at = 0; at < text.size(); at += step) {

@@ -127,7 +127,7 @@ TEST(SevenBit, Utf7) {
   LogNull log;
   for (const auto& c : cases) {
     DataBuffer utf16, utf7, mailbox, back, backFromMailbox;
-    EncodingConvert().EncConvert(65001, 1200, c.utf8.data(), c.utf8.size(), utf16, log);
+    EncodingConvert().EncConvert(65001, 1200, c.utf8.data(), c.utf8.size(), utf16, log).anyway();
     EXPECT_TRUE(utf16ToUtf7(utf16.getData(), utf16.getSize(), utf7));
     EXPECT_EQ(utf7.view(), c.utf7);
     EXPECT_TRUE(utf7ToUtf16(utf7.getData(), utf7.getSize(), back));

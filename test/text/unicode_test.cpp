@@ -78,8 +78,8 @@ TEST(Unicode, BothPathsAgree) {
     while (text.size() < 300) text += pieces[((random = random * 1103515245 + 12345) >> 16 & 0x7FFF) % uint32_t(kinds)];
     DataBuffer fast, fastBack, plain, plainBack;
     const auto convert = [&](DataBuffer& units, DataBuffer& back) {
-      EncodingConvert().EncConvert(65001, 1200, text.data(), text.size(), units, log);
-      EncodingConvert().EncConvert(1200, 65001, units.getData(), units.getSize(), back, log);
+      EncodingConvert().EncConvert(65001, 1200, text.data(), text.size(), units, log).anyway();
+      EncodingConvert().EncConvert(1200, 65001, units.getData(), units.getSize(), back, log).anyway();
     };
     convert(fast, fastBack);
     const CpuMask mask(0);

@@ -191,7 +191,7 @@ std::string TarCharset::decode(std::string_view bytes) const {
   if (m_codePage == CodePage::utf8 || bytes.empty()) return std::string(bytes);
   DataBuffer utf8;
   LogNull quiet;
-  EncodingConvert().EncConvert(m_codePage, CodePage::utf8, bytes.data(), bytes.size(), utf8, quiet);
+  EncodingConvert().EncConvert(m_codePage, CodePage::utf8, bytes.data(), bytes.size(), utf8, quiet).anyway();
   return std::string(upToNul(utf8.isEmpty() ? bytes : utf8.view()));
 }
 

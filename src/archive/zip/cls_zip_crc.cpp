@@ -2,6 +2,7 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
+#include "core/log/refuse.h"
 #include "io/data_source.h"
 
 namespace tolvane {
@@ -10,7 +11,13 @@ static uint32_t crcOf(const DataBuffer& bytes) { return ZipCRC::getCRC(bytes.get
 
 static uint32_t crcOf(const XString& text, const XString& charset, LogBase& log) {
   DataBuffer bytes;
-  text.getConverted(charset.getUtf8(), bytes);
+  if (const Kept kept = text.getConverted(charset.getUtf8(), bytes); !kept) {
+    // Nothing here can tell a failure, and texts that differ shall not have the same sum.
+    refuse(kept, charset.view(), log);
+    log.LogInfo("Using utf-8 instead.");
+    bytes.clear();
+    bytes.append(text.view());
+  }
   const uint32_t crc = crcOf(bytes);
   if (log.m_verboseLogging) log.LogDataUint32("crc", crc);
   return crc;

@@ -75,8 +75,9 @@ bool ZipEntryReader::beginTraditional() {
   for (const char* charset : {m_settings.passwordCharset.c_str(), "utf-8", "ibm437"}) {
     SecretBytes bytes;
     LogNull quiet;
-    EncodingConvert().convertToCharset(CodePage::utf8, charset, password.data(), password.size(), bytes, quiet);
-    if (opensWith(bytes.view())) return true;
+    const Kept kept =
+        EncodingConvert().convertToCharset(CodePage::utf8, charset, password.data(), password.size(), bytes, quiet);
+    if (kept && opensWith(bytes.view())) return true;
   }
   return refuse("Password for password-protected entry is invalid.", m_log);
 }

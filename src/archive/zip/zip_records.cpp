@@ -83,7 +83,7 @@ std::string toUtf8(std::string_view text, int32_t codePage) {
   DataBuffer converted;
   for (const int32_t from : {codePage, kDosUs})
     if (converted.isEmpty())
-      EncodingConvert().EncConvert(from, CodePage::utf8, text.data(), text.size(), converted, quiet);
+      EncodingConvert().EncConvert(from, CodePage::utf8, text.data(), text.size(), converted, quiet).anyway();
   return std::string(converted.view());
 }
 

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/bytes/kept.h"
 #include "core/object/object.h"
 
 namespace tolvane {
@@ -148,8 +149,8 @@ class DataBuffer : public TolvaneObject {
   void toHexString(StringBuffer& out) const { hexEncodeToSb(m_data, m_size, false, out); }
   static bool encodeBytes(const char* encoding, const void* p, size_t n, StringBuffer& out);
   bool encodeDB(const char* encoding, StringBuffer& out) const;
-  bool appendEncoded(const char* text, const char* encoding);
-  bool appendEncodedByCode(const char* text, int code);
+  Kept appendEncoded(const char* text, const char* encoding);
+  Kept appendEncodedByCode(const char* text, int code);
 
   // Code pages.
   int detectObviousCodePage() const;  // 1200, 1201, 65001, 12000, 12001 or -1

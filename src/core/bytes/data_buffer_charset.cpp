@@ -93,7 +93,7 @@ void DataBuffer::utf16LeToUtf8Sb(StringBuffer& out) const {
 void DataBuffer::utf16LeToUtf8Db(DataBuffer& out) const {
   LogNull log;
   out.clear();
-  EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, m_data, m_size, out, log);
+  EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, m_data, m_size, out, log).anyway();
 }
 
 }  // namespace tolvane

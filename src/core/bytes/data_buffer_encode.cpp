@@ -46,14 +46,14 @@ bool DataBuffer::encodeDB(const char* encoding, StringBuffer& out) const {
   return encodeBytes(encoding, m_data, m_size, out);
 }
 
-bool DataBuffer::appendEncoded(const char* text, const char* encoding) {
+Kept DataBuffer::appendEncoded(const char* text, const char* encoding) {
   if (!text || !*text) return true;
   if (!encoding) return false;
   const int mode = encodingModeFromName(encoding);
   return appendEncodedByCode(text, mode ? mode : codePageFromName(encoding));
 }
 
-bool DataBuffer::appendEncodedByCode(const char* encoded, int code) {
+Kept DataBuffer::appendEncodedByCode(const char* encoded, int code) {
   if (!encoded || !*encoded) return true;
   if (code == 0 || code == int(CodePage::utf8)) return appendStr(encoded);
   LogNull log;

@@ -23,6 +23,7 @@
 #include <memory>
 #include <string>
 
+#include "core/bytes/kept.h"
 #include "core/log/logger.h"
 #include "core/object/object.h"
 
@@ -92,16 +93,16 @@ class ClsBase : public RefCountedObject {
   static bool checkObjectArg(const ClsBase* object, LogBase& log);  // logs the error
 
   // Text and bytes in a charset that the caller named. A name may ask for a byte-order mark: "bom:utf-8".
-  static bool appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out, LogBase& log);
-  static bool appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
+  static Kept appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out, LogBase& log);
+  static Kept appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log);
   // With the hint, a failure tells which property to set.
-  static bool getStringBytesInCharset(const _qxCharset& charset, const XString& text, DataBuffer& out, bool bom,
+  static Kept getStringBytesInCharset(const _qxCharset& charset, const XString& text, DataBuffer& out, bool bom,
                                       bool hint, LogBase& log);
-  static bool getStringBytesInCharsetName(const XString& charsetName, const XString& text, DataBuffer& out, bool hint,
+  static Kept getStringBytesInCharsetName(const XString& charsetName, const XString& text, DataBuffer& out, bool hint,
                                           LogBase& log);
-  static bool convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,
+  static Kept convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,
                                          LogBase& log);
-  static bool convertStringToCodePage(int codePage, bool bom, const XString& text, DataBuffer& out, LogBase& log);
+  static Kept convertStringToCodePage(int codePage, bool bom, const XString& text, DataBuffer& out, LogBase& log);
 
  protected:
   bool hasUncommonOption(const char* keyword);  // anywhere in the text, in any case

@@ -1,6 +1,7 @@
 // Text and bytes in a charset that a script has named.
 #include "core/bytes/data_buffer.h"
 #include "core/call/cls_base.h"
+#include "core/log/refuse.h"
 #include "core/string/xstring.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
@@ -24,19 +25,19 @@ static bool writesBom(const _qxCharset& charset, bool requested) {
          (requested && charset.getBomChoice() != _qxCharset::bomRefused);
 }
 
-static bool convert(int codePage, bool bom, const XString& text, DataBuffer& out) {
+static Kept convert(int codePage, bool bom, const XString& text, DataBuffer& out) {
   if (bom) return text.getConvertedWithPreamble_cp(codePage, out);
   return text.getConverted_cp(codePage == kLatin1 ? kWindows1252 : codePage, out);
 }
 
-bool ClsBase::appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out,
+Kept ClsBase::appendBytesInCharsetName(const XString& charsetName, const DataBuffer& bytes, XString& out,
                                        LogBase& log) {
   _qxCharset charset;
   setCharset(charset, charsetName);
   return appendBytesInCodePage(charset.getCodePage(), bytes, out, log);
 }
 
-bool ClsBase::appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log) {
+Kept ClsBase::appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log) {
   if (codePage == CodePage::utf8)
     return out.appendUtf8N(reinterpret_cast<const char*>(bytes.getData()), bytes.getSize());
   if (codePage >= 1 && codePage <= 99 && codePage != kEbcdic) {
@@ -49,34 +50,34 @@ bool ClsBase::appendBytesInCodePage(int codePage, const DataBuffer& bytes, XStri
   return out.appendUtf8N(reinterpret_cast<const char*>(text.getData()) + bom, text.getSize() - bom) && ok;
 }
 
-bool ClsBase::getStringBytesInCharset(const _qxCharset& charset, const XString& text, DataBuffer& out, bool bom,
+Kept ClsBase::getStringBytesInCharset(const _qxCharset& charset, const XString& text, DataBuffer& out, bool bom,
                                       bool hint, LogBase& log) {
   out.setSecureFlag(true);
-  if (convert(charset.getCodePage(), writesBom(charset, bom), text, out)) return true;
+  const Kept kept = convert(charset.getCodePage(), writesBom(charset, bom), text, out);
+  if (kept) return true;
+  refuse(kept, charset.getName(), log);
   log.LogError("Character encoding conversion failed.");
-  log.LogData("Charset", charset.getName());
-  log.LogDataUint32("ConvertedToNumBytes", out.getSize());
   if (hint) log.LogInfo("Set the Charset property equal to an appropriate charset");
-  return false;
+  return kept;
 }
 
-bool ClsBase::getStringBytesInCharsetName(const XString& charsetName, const XString& text, DataBuffer& out, bool hint,
+Kept ClsBase::getStringBytesInCharsetName(const XString& charsetName, const XString& text, DataBuffer& out, bool hint,
                                           LogBase& log) {
   _qxCharset charset;
   const bool bom = setCharset(charset, charsetName);
-  if (getStringBytesInCharset(charset, text, out, bom, hint, log)) return true;
+  const Kept kept = getStringBytesInCharset(charset, text, out, bom, hint, log);
   if (charset.getCodePage() == 0) log.LogDataX("unknownCharset", charsetName);
-  return false;
+  return kept;
 }
 
-bool ClsBase::convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,
+Kept ClsBase::convertStringToCharsetName(const XString& charsetName, const XString& text, DataBuffer& out,
                                          LogBase& log) {
   _qxCharset charset;
   const bool bom = setCharset(charset, charsetName);
   return convertStringToCodePage(charset.getCodePage(), writesBom(charset, bom), text, out, log);
 }
 
-bool ClsBase::convertStringToCodePage(int codePage, bool bom, const XString& text, DataBuffer& out, LogBase& log) {
+Kept ClsBase::convertStringToCodePage(int codePage, bool bom, const XString& text, DataBuffer& out, LogBase& log) {
   out.clear();
   const bool ok = convert(codePage, bom, text, out);
   if (!ok && log.m_verboseLogging) {

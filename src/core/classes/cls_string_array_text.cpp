@@ -1,8 +1,10 @@
 // StringArray as lines of a text and in its serialized form.
 #include <algorithm>
+#include <deque>
 
 #include "core/call/light_frame.h"
 #include "core/classes/cls_string_array.h"
+#include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
@@ -67,14 +69,15 @@ bool ClsStringArray::Serialize(XString& out) {
 bool ClsStringArray::AppendSerialized(const XString& encoded) {
   const LightFrame frame(*this, "AppendSerialized");
   const std::string_view all = encoded.view();
+  std::deque<DataBuffer> texts;  // all or none
   for (size_t start = 0; !all.empty() && start <= all.size();) {
     const size_t end = std::min(all.find(',', start), all.size());
     const std::string field(all.substr(start, end - start));
-    DataBuffer text;
-    text.appendEncoded(field.c_str(), "base64");
-    add(text.view());
+    if (!texts.emplace_back().appendEncoded(field.c_str(), "base64"))
+      return refuse("The text is not base64.", "field", field.c_str(), frame.log);
     start = end + 1;
   }
+  for (const DataBuffer& text : texts) add(text.view());
   return true;
 }
 

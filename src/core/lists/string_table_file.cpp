@@ -81,7 +81,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   EncodingConvert converter;
   DataBuffer converted;
   if (isWide(codePage)) {
-    converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log);
+    converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log).anyway();
     converted.appendChar(0);
     return !converted.isEmpty() && appendLines(withoutUtf8Mark(converted.view()).data());
   }
@@ -99,7 +99,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
       line.remove_prefix(part.size());
       if (codePage != CodePage::utf8) {
         converted.clear();
-        converter.EncConvert(codePage, CodePage::utf8, part.data(), part.size(), converted, log);
+        converter.EncConvert(codePage, CodePage::utf8, part.data(), part.size(), converted, log).anyway();
         part = converted.view();
       }
       if (!append(part)) return false;
@@ -115,14 +115,14 @@ bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBas
   // All of it is converted first, so that a letter that the charset lacks leaves the old file alone.
   EncodingConvert converter;
   DataBuffer lineEnd, bytes;
-  converter.EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, "\r\n", 2, lineEnd, log);
+  converter.EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, "\r\n", 2, lineEnd, log).anyway();
   for (size_t i = 0; i < m_ends.size(); ++i) {
     const std::string_view line = entry(i);
-    const bool ok = codePage == CodePage::utf8
-                        ? bytes.append(line)
-                        : converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), bytes, log);
-    if (!ok || !bytes.append(lineEnd.view()))
-      return refuse("The entry cannot be written in this charset.", "index", i, log);
+    const Kept kept = converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), bytes, log);
+    if (!kept || !bytes.append(lineEnd.view())) {
+      log.LogDataInt64("index", int64_t(i));
+      return refuse(kept, charset, log);
+    }
   }
   if (replaceFile(path.getUtf8(), bytes.view())) return true;
   log.LogLastWindowsError();

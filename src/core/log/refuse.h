@@ -1,8 +1,10 @@
 // The end of a function that fails: `if (...) return refuse("The key is empty.", log);`
 // A value that explains the failure gets a line of its own: `return refuse("No such host.", "hostname", host, log);`
 #pragma once
+#include <string_view>
 #include <type_traits>
 
+#include "core/bytes/kept.h"
 #include "core/log/log_base.h"
 
 namespace tolvane {
@@ -30,5 +32,8 @@ bool refuse(const char* why, const char* tag, Number value, LogBase& log) {
   log.LogDataInt64(tag, int64_t(value));
   return refuse(why, log);
 }
+
+// For a text that a charset could not hold: names both, and the letter.
+bool refuse(Kept kept, std::string_view charset, LogBase& log);
 
 }  // namespace tolvane

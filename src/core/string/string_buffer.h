@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/bytes/kept.h"
 #include "core/object/object.h"
 
 namespace tolvane {
@@ -204,7 +205,7 @@ class StringBuffer : public NonRefCountedObj {
   void substituteVariables(const _qxHashMap& map, int mode);  // {$name}; mode 22: JSON, 4: URL, else as it is
 
   // Code pages and files.
-  bool convertEncoding(int fromCodePage, int toCodePage, LogBase& log);
+  Kept convertEncoding(int fromCodePage, int toCodePage, LogBase& log);
   void convertAnsiTo(int toCodePage);
   void ansiToUtf8();
   bool loadFromFile(const XString& path, LogBase& log);
@@ -239,7 +240,7 @@ class StringBuffer : public NonRefCountedObj {
   bool percentEncode(const char* keep, bool plusForSpace);
   void decodeHtmlEntities(bool utf8);
   template <class Convert>
-  bool convertWith(Convert convert);
+  Kept convertWith(Convert convert);
   template <class Replace>
   uint32_t rewrite(size_t start, const char* set, Replace replace);
   template <class Keep>

@@ -12,16 +12,16 @@ bool StringBuffer::isValidUtf8() const { return tolvane::isValidUtf8(m_data, m_l
 
 // The output replaces the text even when some characters had no form.
 template <class Convert>
-bool StringBuffer::convertWith(Convert convert) {
+Kept StringBuffer::convertWith(Convert convert) {
   if (isEmpty()) return true;
   DataBuffer out;
   out.setSecureFlag(m_secure);
-  const bool ok = convert(out);
+  const Kept kept = convert(out);
   takeDataBuffer(out);
-  return ok;
+  return kept;
 }
 
-bool StringBuffer::convertEncoding(int fromCodePage, int toCodePage, LogBase& log) {
+Kept StringBuffer::convertEncoding(int fromCodePage, int toCodePage, LogBase& log) {
   const uint32_t from = uint32_t(fromCodePage), to = uint32_t(toCodePage);
   if (!from || !to || from == to) return true;
   const bool extendsAscii = to == CodePage::utf8 || (to >= 1250 && to <= 1258) || (to >= 28591 && to <= 28605);
@@ -35,7 +35,7 @@ void StringBuffer::convertAnsiTo(int toCodePage) {
   LogNull log;
   convertWith([&](DataBuffer& out) {
     return EncodingConvert().EncConvertFromAnsi(uint32_t(toCodePage), m_data, m_length, out, log);
-  });
+  }).anyway();
 }
 
 void StringBuffer::ansiToUtf8() { convertAnsiTo(int(CodePage::utf8)); }

@@ -21,7 +21,7 @@ bool StringBuffer::loadFromFile(const XString& path, LogBase& log) {
   utf8.setSecureFlag(m_secure);
   if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) {
     LogNull quiet;
-    EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, text.data(), text.size(), utf8, quiet);
+    EncodingConvert().EncConvert(CodePage::utf16le, CodePage::utf8, text.data(), text.size(), utf8, quiet).anyway();
     text = utf8.view();
   }
   if (append(withoutUtf8Mark(text))) return true;

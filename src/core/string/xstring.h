@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "core/bytes/data_buffer.h"
+#include "core/bytes/kept.h"
 #include "core/object/object.h"
 #include "core/string/string_buffer.h"
 
@@ -57,13 +58,13 @@ class XString : public TolvaneObject {
   bool setFromSbUtf8(const StringBuffer& sb);
   bool setFromAnsi(const char* text);
   bool setFromUtf16N(const uint16_t* p, size_t n);
-  bool setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log);
-  bool setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log);
+  Kept setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log);
+  Kept setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log);
   // These take the memory of their argument, which is empty afterwards.
   bool takeUtf8Db(DataBuffer& bytes);
   bool takeAnsiDb(DataBuffer& bytes);
   bool takeUtf8Sb(StringBuffer& sb);
-  bool takeDbWithCharset(DataBuffer& bytes, const char* charset);  // an empty buffer leaves the old text
+  Kept takeDbWithCharset(DataBuffer& bytes, const char* charset);  // an empty buffer leaves the old text
 
   // Appending.
   bool appendUtf8(const char* text);
@@ -77,21 +78,21 @@ class XString : public TolvaneObject {
   bool appendHexData(const uint8_t* p, size_t n) { return appendHex(p, n); }
   bool appendAnsi(const char* text);
   bool appendAnsiN(const char* p, size_t n);
-  bool appendFromCharsetN(const char* p, size_t n, const char* charset);
-  bool appendFromCharsetDb(const DataBuffer& bytes, const char* charset);
+  Kept appendFromCharsetN(const char* p, size_t n, const char* charset);
+  Kept appendFromCharsetDb(const DataBuffer& bytes, const char* charset);
   bool appendUtf16N(const uint16_t* p, size_t n);
   bool appendUtf16LeN(const uint16_t* p, size_t n) { return appendUtf16N(p, n); }
   bool appendX(const XString& other);  // of itself: doubles the text
 
   // Converting out. All append to out, except moveToCharsetBytes.
-  bool getConverted_cp(int codePage, DataBuffer& out) const;
-  bool getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const;
-  bool getConverted(const char* charset, DataBuffer& out) const;  // UTF-8 for an unknown name
-  bool getConvertedCs(const _qxCharset& charset, DataBuffer& out) const;
-  bool getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const;
-  bool getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const;  // false for an unknown name
+  Kept getConverted_cp(int codePage, DataBuffer& out) const;
+  Kept getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const;
+  Kept getConverted(const char* charset, DataBuffer& out) const;  // UTF-8 for an unknown name
+  Kept getConvertedCs(const _qxCharset& charset, DataBuffer& out) const;
+  Kept getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const;
+  Kept getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const;  // false for an unknown name
   static int codePageOfCharsetX(const XString& charsetName);
-  bool moveToCharsetBytes(const char* charset, DataBuffer& out);
+  Kept moveToCharsetBytes(const char* charset, DataBuffer& out);
 
   // Clearing.
   void weakClear();  // keeps the memory and wipes nothing

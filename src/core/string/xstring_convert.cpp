@@ -11,7 +11,7 @@ namespace tolvane {
 
 // ---- Into the string ----
 
-bool XString::setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log) {
+Kept XString::setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log) {
   LogNull none;
   if (codePage == int(CodePage::utf8)) {
     const int obvious = bytes.detectObviousCodePage();
@@ -26,12 +26,12 @@ bool XString::setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log) {
   return takeUtf8Db(utf8) && ok;
 }
 
-bool XString::setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log) {
+Kept XString::setFromDbCharset(const char* charset, DataBuffer& bytes, LogBase* log) {
   const int codePage = codePageFromName(charset);
   return setFromDb_cp(codePage ? codePage : getAnsiCodePage(), bytes, log);
 }
 
-bool XString::takeDbWithCharset(DataBuffer& bytes, const char* charset) {
+Kept XString::takeDbWithCharset(DataBuffer& bytes, const char* charset) {
   if (bytes.isEmpty()) return true;
   if (!charset || !*charset || strcmp(charset, "utf-8") == 0) return takeUtf8Db(bytes);
   if (strcmp(charset, "ansi") == 0) return takeAnsiDb(bytes);
@@ -43,7 +43,7 @@ bool XString::takeDbWithCharset(DataBuffer& bytes, const char* charset) {
   return takeUtf8Db(utf8) && ok;
 }
 
-bool XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
+Kept XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
   if (!p || n == 0) return true;
   StringBuffer name(charset);
   name.trimWhitespace();
@@ -56,7 +56,7 @@ bool XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
   return appendUtf8N(reinterpret_cast<const char*>(utf8.getData()), utf8.getSize()) && ok;
 }
 
-bool XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) {
+Kept XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) {
   StringBuffer name(charset);
   name.removeChar('"');
   return appendFromCharsetN(bytes.view().data(), bytes.getSize(), name.getString());
@@ -64,9 +64,10 @@ bool XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) 
 
 // ---- Out of it ----
 
-bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
+Kept XString::getConverted_cp(int codePage, DataBuffer& out) const {
   if (codePage == int(CodePage::utf8)) return out.appendSb(getUtf8Sb());
-  if (codePage > 0 && codePage < 100) return codePage != 37 && out.appendEncodedByCode(getUtf8(), codePage);
+  if (codePage > 0 && codePage < 100)
+    return codePage == 37 ? Kept(false) : out.appendEncodedByCode(getUtf8(), codePage);
   if (m_wideValid && m_wideIsUtf16 && codePage == int(CodePage::utf16le)) {
     return m_wide.getSize() <= 2 || out.append(m_wide.getData(), m_wide.getSize() - 2);
   }
@@ -75,7 +76,7 @@ bool XString::getConverted_cp(int codePage, DataBuffer& out) const {
   return EncodingConvert().EncConvert(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out, log);
 }
 
-bool XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
+Kept XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
   if (codePage < 100) return getConverted_cp(codePage, out);
   LogNull log;
   return EncodingConvert().EncConvertWithPreamble(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out,
@@ -87,19 +88,19 @@ static int codePageOrUtf8(const char* charset) {
   return named.setByName(charset) ? named.getCodePage() : int(CodePage::utf8);
 }
 
-bool XString::getConverted(const char* charset, DataBuffer& out) const {
+Kept XString::getConverted(const char* charset, DataBuffer& out) const {
   return getConverted_cp(codePageOrUtf8(charset), out);
 }
 
-bool XString::getConvertedCs(const _qxCharset& charset, DataBuffer& out) const {
+Kept XString::getConvertedCs(const _qxCharset& charset, DataBuffer& out) const {
   return getConverted_cp(charset.getCodePage(), out);
 }
 
-bool XString::getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const {
+Kept XString::getConvertedWithPreambleCs(const _qxCharset& charset, DataBuffer& out) const {
   return getConvertedWithPreamble_cp(charset.getCodePage(), out);
 }
 
-bool XString::getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const {
+Kept XString::getConvertedMaybePreamble(const char* charset, bool bom, DataBuffer& out) const {
   _qxCharset named;
   if (!named.setByName(charset)) return false;
   return bom ? getConvertedWithPreambleCs(named, out) : getConvertedCs(named, out);
@@ -110,16 +111,16 @@ int XString::codePageOfCharsetX(const XString& charsetName) {
   return codePage ? codePage : getAnsiCodePage();
 }
 
-bool XString::moveToCharsetBytes(const char* charset, DataBuffer& out) {
+Kept XString::moveToCharsetBytes(const char* charset, DataBuffer& out) {
   out.clear();
   if (m_utf8Valid && codePageOrUtf8(charset) == int(CodePage::utf8)) {
     const bool ok = out.takeSb(m_utf8);
     clearOrWipe();
     return ok;
   }
-  const bool ok = getConverted(charset, out);
+  const Kept kept = getConverted(charset, out);
   clearOrWipe();
-  return ok;
+  return kept;
 }
 
 }  // namespace tolvane

@@ -77,7 +77,8 @@ bool ClsPrng::AddEntropy(const XString& entropy, const XString& encoding) {
   MethodFrame frame(*this, "AddEntropy");
   logEncoding(encoding, frame.log);
   SecretBytes bytes;
-  bytes.appendEncoded(entropy.getUtf8(), encoding.getUtf8());
+  if (!bytes.appendEncoded(entropy.getUtf8(), encoding.getUtf8()))
+    return frame.done(refuse("The entropy does not conform to its encoding.", frame.log));
   return frame.done(addEntropy(bytes, frame.log));
 }
 

@@ -108,7 +108,7 @@ bool _qxPrngFortuna::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
 
 bool _qxPrngFortuna::importEntropy(const char* base64, LogBase& log) {
   SecretBytes entropy;
-  entropy.appendEncoded(base64, "base64");
+  entropy.appendEncoded(base64, "base64").anyway();
   const uint32_t pieces = std::min(entropy.getSize() / kDigestSize, kPools);
   for (uint32_t i = 0; i < pieces; ++i) {
     if (!addEntropy(entropy.getData() + i * kDigestSize, kDigestSize, log)) return false;

@@ -15,7 +15,7 @@ namespace {
 constexpr int32_t kLatin1 = 28591;
 
 void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, LogBase& log) {
-  EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), out, log);
+  EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), out, log).anyway();
   out.replaceChar(0, ' ');  // it would end the text
 }
 

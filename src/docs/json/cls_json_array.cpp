@@ -143,11 +143,12 @@ bool ClsJsonArray::loadText(std::string_view text, LogBase& log) {
   auto source = parseJsonDoc(wrapped);
   JsonNode* array = elementAt(source->top, 0).array();
   if (!array) return refuse("Unable to get array at index 0.", log);
+  const bool isWhole = source->isWhole;
   m_loadedBytes = int64_t(source->bytes);
   const auto doc = std::make_shared<JsonDoc>();
   doc->root().adopt(std::move(source));
   attach(doc, *array);
-  return true;
+  return isWhole || refuse("The text ends before the JSON array does.", log);
 }
 
 bool ClsJsonArray::Emit(XString& out) {

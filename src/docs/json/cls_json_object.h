@@ -227,7 +227,7 @@ class ClsJsonObject : public _clsJsonMixin {
 
  private:
   JsonNode& makeTopNode(JsonDoc& doc) override;
-  void load(std::unique_ptr<JsonSource> source);
+  bool load(std::unique_ptr<JsonSource> source, LogBase& log);  // false when the text was not whole
   bool loadFile(const XString& path, LogBase& log);
   bool requireObjectIn(std::string_view text, LogBase& log);
   bool finish(bool ok);  // with "Success." or "Failed."

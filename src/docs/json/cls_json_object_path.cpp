@@ -159,7 +159,7 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
     return false;
   name.trimWhitespace();
   DataBuffer bytes;
-  if (name.isEmpty() ? bytes.takeSb(text) : bytes.appendEncoded(text.getString(), name.getString())) {
+  if (name.isEmpty() ? Kept(bytes.takeSb(text)) : bytes.appendEncoded(text.getString(), name.getString())) {
     return out->AppendBinary(bytes);
   }
   frame.log.LogError("Failed to decode the value.");

@@ -17,8 +17,9 @@ namespace tolvane {
 // ---- Loading ----
 
 // The caller holds the handle's lock.
-void ClsJsonObject::load(std::unique_ptr<JsonSource> source) {
+bool ClsJsonObject::load(std::unique_ptr<JsonSource> source, LogBase& log) {
   const auto bytes = int64_t(source->bytes);
+  const bool isWhole = source->isWhole;
   if (const Access access(*this); access.node) {
     access.node->clear();
     access.node->adopt(std::move(source));
@@ -28,6 +29,7 @@ void ClsJsonObject::load(std::unique_ptr<JsonSource> source) {
     Access(*this, Need::Document).node->adopt(std::move(source));
   }
   m_loadedBytes = bytes;
+  return isWhole || refuse("The text is no JSON, or ends before the JSON does.", log);
 }
 
 bool ClsJsonObject::requireObjectIn(std::string_view text, LogBase& log) {
@@ -40,15 +42,13 @@ bool ClsJsonObject::requireObjectIn(std::string_view text, LogBase& log) {
 bool ClsJsonObject::loadJson(DataBuffer& text, LogBase& log) {
   const CritSecExitor lock(this);
   if (!requireObjectIn(text.view(), log)) return false;
-  load(parseJsonDoc(text));
-  return true;
+  return load(parseJsonDoc(text), log);
 }
 
 bool ClsJsonObject::loadJson(std::string_view text, LogBase& log) {
   const CritSecExitor lock(this);
   if (!requireObjectIn(text, log)) return false;
-  load(parseJsonDoc(text));
-  return true;
+  return load(parseJsonDoc(text), log);
 }
 
 // The shells of Windows write such files. Read as they are, they would give names full of NULs.
@@ -62,9 +62,7 @@ static bool narrowUtf16(DataBuffer& text, LogBase& log) {
 bool ClsJsonObject::loadFile(const XString& path, LogBase& log) {
   DataBuffer text;
   if (!text.loadFileX(path, log)) return false;
-  if (!narrowUtf16(text, log)) return finish(false);
-  load(parseJsonDoc(text));
-  return finish(true);
+  return finish(narrowUtf16(text, log) && load(parseJsonDoc(text), log));
 }
 
 bool ClsJsonObject::Load(XString&& json) {
@@ -72,8 +70,7 @@ bool ClsJsonObject::Load(XString&& json) {
   if (namesFile(json, '{')) return loadFile(json, frame.log);
   DataBuffer text;
   if (!text.takeSb(json.getUtf8Sb_rw())) return finish(false);
-  load(parseJsonDoc(text));
-  return finish(true);
+  return finish(load(parseJsonDoc(text), frame.log));
 }
 
 bool ClsJsonObject::LoadFile(const XString& path) {
@@ -87,21 +84,19 @@ bool ClsJsonObject::LoadSb(ClsStringBuilder* json) {
   DataBuffer text;
   if (!checkObjectArg(json, frame.log) || !json->GetAsString(copy) || !text.takeSb(copy.getUtf8Sb_rw()))
     return finish(false);
-  load(parseJsonDoc(text));
-  return finish(true);
+  return finish(load(parseJsonDoc(text), frame.log));
 }
 
 bool ClsJsonObject::LoadBd(ClsBinData* json) {
   const LightFrame frame(*this, "LoadBd");
   DataBuffer text;
   if (!checkObjectArg(json, frame.log) || !json->GetBinary(text) || !narrowUtf16(text, frame.log)) return finish(false);
-  load(parseJsonDoc(text));
-  return finish(true);
+  return finish(load(parseJsonDoc(text), frame.log));
 }
 
 void ClsJsonObject::Clear() {
   const LightFrame frame(*this, "Clear");
-  load(parseJsonDoc("{}"));
+  load(parseJsonDoc("{}"), frame.log);
 }
 
 ClsJsonObject* ClsJsonObject::Clone() {
@@ -110,7 +105,7 @@ ClsJsonObject* ClsJsonObject::Clone() {
   DataBuffer text;
   if (!emit({}, json, frame.log) || !text.takeSb(json)) return nullptr;
   auto clone = Ref<ClsJsonObject>::adopt(createNew());
-  if (clone) clone->load(parseJsonDoc(text));
+  if (clone) clone->load(parseJsonDoc(text), frame.log);
   return clone.release();
 }
 
@@ -150,8 +145,7 @@ bool ClsJsonObject::LoadPredefined(const XString& name) {
   }
   auto source = parseJsonDoc(found->second);
   lock.unlock();
-  load(std::move(source));
-  return true;
+  return load(std::move(source), frame.log);
 }
 
 // ---- Writing ----

@@ -226,6 +226,12 @@ std::shared_ptr<JsonAnchor> JsonNode::anchor() {
 // ---- Nodes: searching ----
 
 int32_t JsonNode::indexOfMember(std::string_view storedName) {
+  StringBuffer plain, scratch;
+  std::string_view wanted = storedName;
+  if (wanted.find('\\') != wanted.npos) {
+    if (!StringBuffer::jsonUnescape(storedName.data(), storedName.size(), plain)) throw std::bad_alloc();
+    wanted = plain.view();
+  }
   // An index costs as much as several searches, which are wasted when the next edit drops it again.
   constexpr uint32_t kMembersWorthAnIndex = 16;
   constexpr uint8_t kSearchesWorthAnIndex = 4;
@@ -233,12 +239,13 @@ int32_t JsonNode::indexOfMember(std::string_view storedName) {
     if (m_searches == kSearchesWorthAnIndex) {
       auto& index = extras().index;
       if (!index) index = std::make_unique<JsonNameIndex>(*this);
-      return index->find(storedName);
+      return index->find(wanted);
     }
     ++m_searches;
   }
   for (uint32_t i = 0; i < size(); ++i) {
-    if (name(i).stored() == storedName) return int32_t(i);
+    // An escape is longer than what it means.
+    if (name(i).stored().size() >= wanted.size() && name(i).decoded(scratch) == wanted) return int32_t(i);
   }
   return -1;
 }

@@ -116,6 +116,7 @@ class JsonNode {
   JsonValue& value(uint32_t index) const { return m_slots[(index << m_isObject) + m_isObject]; }
   const JsonValue& name(uint32_t index) const { return m_slots[index * 2]; }
   JsonValue* find(int32_t index) const { return has(index) && !value(index).isMissing() ? &value(index) : nullptr; }
+  // Names are compared as they are meant: "gr\\u00f6n" is "grön".
   int32_t indexOfMember(std::string_view storedName);  // the first one, or -1
   // The first object at or below this node, depth first, that has such a member.
   JsonNode* findObjectWithMember(std::string_view storedName);

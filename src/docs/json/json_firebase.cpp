@@ -136,8 +136,7 @@ bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, i
     if (type != kJsonNone && type != kJsonNull && type != kJsonObject)
       return refuse("Only an object can be put at the root.", log);
     if (log.m_verboseLogging) log.LogInfo("Simple load...");
-    load(parseJsonDoc(data.view()));
-    return true;
+    return load(parseJsonDoc(data.equals("null") ? "{}" : data.view()), log);
   }
 
   const Access access(*this, Need::Document);

@@ -20,9 +20,14 @@ int32_t JsonNameIndex::find(std::string_view name) {
   return slot ? int32_t(positionOf(ticketIn(*slot))) : -1;
 }
 
+std::string_view JsonNameIndex::nameAt(uint32_t position, StringBuffer& scratch) const {
+  return m_object.name(position).decoded(scratch);
+}
+
 uint64_t* JsonNameIndex::slotOf(std::string_view name, uint64_t hash) const {
+  StringBuffer scratch;
   return m_slots.find(hash, [&](uint64_t word) {
-    return word >> 32 == hash >> 32 && m_object.name(positionOf(ticketIn(word))).stored() == name;
+    return word >> 32 == hash >> 32 && nameAt(positionOf(ticketIn(word)), scratch) == name;
   });
 }
 
@@ -46,7 +51,8 @@ void JsonNameIndex::catchUp() {
 
 void JsonNameIndex::enter(uint32_t position) {
   if (position >= m_known) return;
-  const std::string_view name = m_object.name(position).stored();
+  StringBuffer scratch;
+  const std::string_view name = nameAt(position, scratch);
   const uint64_t hash = hashText(name);
   if (uint64_t* const slot = slotOf(name, hash)) {
     *slot = withTicket(*slot | kMayRepeat, std::min(ticketIn(*slot), ticketAt(position)));
@@ -57,11 +63,13 @@ void JsonNameIndex::enter(uint32_t position) {
 
 void JsonNameIndex::forget(uint32_t position) {
   if (position >= m_known) return;
-  const std::string_view name = m_object.name(position).stored();
+  StringBuffer scratch;
+  const std::string_view name = nameAt(position, scratch);
   uint64_t* const slot = slotOf(name, hashText(name));
   if (ticketIn(*slot) != ticketAt(position)) return;
   uint32_t next = *slot & kMayRepeat ? position + 1 : m_known;
-  while (next < m_known && m_object.name(next).stored() != name) ++next;
+  StringBuffer other;
+  while (next < m_known && nameAt(next, other) != name) ++next;
   if (next == m_known) return m_slots.erase(slot);
   *slot = withTicket(*slot, ticketAt(next));
 }

@@ -11,12 +11,14 @@
 namespace tolvane {
 
 class JsonNode;
+class StringBuffer;
 
 class JsonNameIndex {
  public:
   explicit JsonNameIndex(const JsonNode& object) : m_object(object) {}
 
-  int32_t find(std::string_view name);  // the position of the first member of that name, or -1
+  // The position of the first member of that name, or -1. Here names are without their escapes.
+  int32_t find(std::string_view name);
 
   // Before the member goes or loses its name, and after it got a new one.
   void erasing(uint32_t position);
@@ -30,6 +32,7 @@ class JsonNameIndex {
 
   void catchUp();
   uint64_t* slotOf(std::string_view name, uint64_t hash) const;
+  std::string_view nameAt(uint32_t position, StringBuffer& scratch) const;
 
   const JsonNode& m_object;
   HashSlots m_slots;                              // one for each name, with the ticket of its first member

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "core/string/cstring.h"
+#include "core/string/text_view.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_ends.h"
 #include "platform/large_pages.h"
@@ -121,6 +122,7 @@ class JsonParser {
     const char* p = m_start + 1;
     if (m_end - p >= kWorthLookingAhead) p = readRegular(p);
     while (p < m_end && m_stack.first > 0) p = m_stack.inObject ? readMember(p) : readElement(p);
+    m_source.isWhole = m_stack.first == 0;
     while (m_stack.first > 0) close(m_stack);
     return m_stack.values[0].m_node;
   }
@@ -298,7 +300,11 @@ std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {
   own.setSecureFlag(secure);
   if (!own.append(kStoppers)) throw std::bad_alloc();
   source->bytes = size;
-  source->top = JsonParser(*source, own.view().substr(0, size)).parse();
+  const std::string_view all = own.view().substr(0, size);
+  source->top = JsonParser(*source, all).parse();
+  if (!source->isWhole && all.find('{') == all.npos) {
+    source->isWhole = trimmedView(all).empty() || all.find('[') != all.npos;
+  }
   return source;
 }
 

@@ -53,6 +53,7 @@ struct JsonSource {
   JsonBlocks blocks;
   JsonNode* top = nullptr;  // an object; without members when the text has none
   size_t bytes = 0;         // of text and tree
+  bool isWhole = false;     // false for a text that broke off, or that holds something else than JSON
   const uint64_t editsBefore = JsonEdits::startWatching();
 };
 

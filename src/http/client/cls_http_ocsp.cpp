@@ -106,7 +106,7 @@ bool ClsHttp::CreateOcspRequest(ClsJsonObject* description, ClsBinData* out) {
   if (description->sbOfPath("extensions.ocspNonce", nonce, log) && !nonce.isEmpty()) {
     log.LogDataSb("ocspNonce", nonce);
     DataBuffer bytes;
-    bytes.appendEncoded(nonce.getString(), "base64");
+    if (!bytes.appendEncoded(nonce.getString(), "base64")) return refuse("The ocspNonce is not base64.", log);
     extensions = der::tagged(2, {der::sequence({der::sequence({der::oid(kOidNonce), der::octets(bytes.view())})})});
   }
   DataBuffer request;

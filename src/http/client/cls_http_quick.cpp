@@ -132,7 +132,7 @@ void ClsHttp::keepResponseBody(const HttpResult& result, const DataBuffer& body)
   StringBuffer charset;
   answer.getCharset(charset);
   XString text;
-  text.appendFromCharsetDb(body, charset.isEmpty() ? "utf-8" : charset.getString());
+  text.appendFromCharsetDb(body, charset.isEmpty() ? "utf-8" : charset.getString()).anyway();
   setLastBody(text);
 }
 

@@ -89,7 +89,7 @@ void ClsHttp::takeText(DataBuffer& body, XString& out) {
   LogNull quiet;
   unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, quiet);
   m_lastResult.m_responseHeader.getCharset(charset);
-  out.takeDbWithCharset(body, charset.isEmpty() ? "utf-8" : charset.getString());
+  out.takeDbWithCharset(body, charset.isEmpty() ? "utf-8" : charset.getString()).anyway();
 }
 
 bool ClsHttp::PostBinary(const XString& url, const DataBuffer& body, const XString& contentType, bool md5, bool gzip,

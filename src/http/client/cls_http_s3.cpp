@@ -233,7 +233,7 @@ bool ClsHttp::S3_ListBuckets(XString& out, ProgressEvent* events) {
   HttpFrame frame(*this, "S3_ListBuckets", events);
   DataBuffer answer;
   if (!s3Request(*this, frame, "GET", {}, 0, answer)) return false;
-  out.takeDbWithCharset(answer, "utf-8");
+  out.takeDbWithCharset(answer, "utf-8").anyway();
   return true;
 }
 
@@ -250,7 +250,7 @@ bool ClsHttp::S3_ListBucketObjects(const XString& bucketAndQuery, XString& out, 
   }
   DataBuffer answer;
   if (!s3Request(*this, frame, "GET", target, 200, answer)) return false;
-  out.takeDbWithCharset(answer, "utf-8");
+  out.takeDbWithCharset(answer, "utf-8").anyway();
   return true;
 }
 

@@ -110,7 +110,9 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
       log.LogInfo("Converting to utf-8 charset.");
       log.LogDataLong("fromCodePage", codePage);
       DataBuffer converted;
-      EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, body.getData(), body.getSize(), converted, log);
+      EncodingConvert()
+          .EncConvert(uint32_t(codePage), CodePage::utf8, body.getData(), body.getSize(), converted, log)
+          .anyway();
       if (!converted.isEmpty()) body.takeData(converted);
     }
   } else {

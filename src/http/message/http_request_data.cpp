@@ -22,7 +22,7 @@ namespace {
 
 using std::string_view;
 
-// UTF-8 in the charset of a request. An unknown charset is UTF-8.
+// UTF-8 in the charset of a request. An unknown charset is UTF-8. What a charset lacks is written as browsers do.
 class CharsetText {
  public:
   explicit CharsetText(string_view charset) : m_codePage(uint32_t(codePageFromName(std::string(charset).c_str()))) {
@@ -32,7 +32,9 @@ class CharsetText {
     if (m_codePage == CodePage::utf8) return utf8;
     LogNull quiet;
     m_converted.clear();
-    EncodingConvert().EncConvert(CodePage::utf8, m_codePage, utf8.data(), utf8.size(), m_converted, quiet);
+    EncodingConvert converter;
+    converter.writeReferences();
+    converter.EncConvert(CodePage::utf8, m_codePage, utf8.data(), utf8.size(), m_converted, quiet).anyway();
     return m_converted.view();
   }
 

@@ -190,7 +190,7 @@ void HttpResponseHeader::restoreBytes(std::string& text) const {
   if (!m_isLatin1) return;
   LogNull quiet;
   StringBuffer bytes(text);
-  bytes.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet);
+  bytes.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet).anyway();
   text = bytes.view();
 }
 
@@ -199,7 +199,7 @@ void HttpResponseHeader::getHeaderText(StringBuffer& out, int codePage, LogBase&
   StringBuffer text(m_statusLine);
   text.appendCRLF();
   appendFields(text);
-  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log);
+  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log).anyway();
   out.appendSb(text);
 }
 
@@ -207,7 +207,7 @@ void HttpResponseHeader::getFieldsText(StringBuffer& out, int codePage, LogBase&
   const Guard guard(m_lock);
   StringBuffer text;
   appendFields(text);
-  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log);
+  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log).anyway();
   out.appendSb(text);
 }
 

@@ -341,8 +341,8 @@ bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, Head& head
 
   DataBuffer keyBytes;
   keyBytes.setSecureFlag(true);
-  keyBytes.appendEncoded(key.getUtf8(), "base64");
-  if (keyBytes.isEmpty()) return refuse("No Azure storage access key.", log);
+  if (!keyBytes.appendEncoded(key.getUtf8(), "base64") || keyBytes.isEmpty())
+    return refuse("No Azure storage access key.", log);
   uint8_t mac[32];
   if (!Hmac::sha256Hmac(keyBytes.getData(), keyBytes.getSize(), text.getString(), text.getSize(), mac))
     return refuse("HMAC-SHA256 failed.", log);

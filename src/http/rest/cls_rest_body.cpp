@@ -33,7 +33,7 @@ bool textBodyToBinary(const MimeHeader& header, const XString& text, DataBuffer&
   }
   const int codePage =
       charset.isEmpty() || charset.equalsIgnoreCase("utf-8") ? 0 : codePageFromName(charset.getString());
-  return codePage > 0 ? text.getConverted_cp(codePage, out) : out.append(text.view());
+  return codePage > 0 ? text.getConverted_cp(codePage, out) : Kept(out.append(text.view()));
 }
 
 std::string bodyCompression(string_view contentEncoding, LogBase& log) {

@@ -145,7 +145,7 @@ bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
 
 bool ReceiveCall::setText(DataBuffer& bytes, XString& out) {
   const uint32_t n = bytes.getSize();
-  out.setFromDbCharset(socket.m_stringCharset.getUtf8(), bytes, &log);
+  out.setFromDbCharset(socket.m_stringCharset.getUtf8(), bytes, &log).anyway();
   if (n > 1 && out.isEmpty()) {
     log.LogError("Did not receive text in the expected character encoding.");
     log.LogDataX("charEncoding", socket.m_stringCharset);

@@ -203,7 +203,7 @@ bool _qxImap::authenticateCramMd5(const XString& login, XString& password, Strin
     return notImplemented("CRAM-MD5", exchange.line(), log);
   }
   DataBuffer challenge;
-  challenge.appendEncoded(std::string(exchange.challenge()).c_str(), "base64");
+  challenge.appendEncoded(std::string(exchange.challenge()).c_str(), "base64").anyway();
   StringBuffer text;
   cramMd5Response(login.view(), secret.view(), challenge, text);
   const bool answered = exchange.answer(text.view(), "(Sending CRAM-MD5 response)");
@@ -230,7 +230,7 @@ bool _qxImap::authenticateDigestMd5(const XString& login, XString& password, Str
   if (answered && exchange.isChallenge()) {
     // Now the server proves that it knows the password too.
     DataBuffer proof;
-    proof.appendEncoded(std::string(exchange.challenge()).c_str(), "base64");
+    proof.appendEncoded(std::string(exchange.challenge()).c_str(), "base64").anyway();
     const std::string rspauth = "rspauth=" + std::string(expected.view());
     if (!constantTimeEquals(proof.getData(), proof.getSize(), rspauth.data(), rspauth.size())) {
       closeQuietly();

@@ -432,7 +432,7 @@ bool ClsEmail::getRelatedText(int32_t index, const XString& charset, bool crlf, 
     if (codePage == 0 || codePage == CodePage::utf8) {
       part->getText(utf8, log);  // the e-mail may name another charset
     } else {
-      EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+      EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log).anyway();
     }
     return giveText(utf8, crlf, out);
   });

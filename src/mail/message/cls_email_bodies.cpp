@@ -108,9 +108,9 @@ bool ClsEmail::getPlainTextBodyInCharset(const char* charset, DataBuffer& out, L
   if (!part) return refuse("No plain-text body found. (2)", log);
   StringBuffer text;
   appendText(part->getEffectiveBodyData(), text);
-  EncodingConvert().convertToCharset(CodePage::utf8, *charset ? charset : "utf-8", text.getString(), text.getSize(),
-                                     out, log);
-  return true;
+  const Kept kept = EncodingConvert().convertToCharset(CodePage::utf8, *charset ? charset : "utf-8", text.getString(),
+                                                       text.getSize(), out, log);
+  return kept || refuse(kept, charset, log);
 }
 
 bool ClsEmail::hasPlainTextBodyLoose(LogBase& log) {
@@ -171,8 +171,9 @@ bool ClsEmail::GetMbHtmlBody(const XString& charset, DataBuffer& out) {
       _qxHtmlHelp::removeCharsetMetaTags(html);
       _qxHtmlHelp::addCharsetMetaTag(html, wanted.getString(), log);
     }
-    EncodingConvert().convertToCharset(CodePage::utf8, wanted, html.getString(), html.getSize(), out, log);
-    return true;
+    EncodingConvert converter;
+    converter.writeReferences();
+    return bool(converter.convertToCharset(CodePage::utf8, wanted, html.getString(), html.getSize(), out, log));
   });
 }
 
@@ -244,7 +245,7 @@ bool ClsEmail::setMbTextBody(const char* charset, const DataBuffer& bytes, const
   if (sameNoCase(charset, "utf-8")) {
     body.appendDb(bytes);
   } else {
-    EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), body, log);
+    EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), body, log).anyway();
     if (body.isEmpty() && bytes.getSize() > 4) {
       return refuse("Failed to convert to internal utf-8 representation.", log);
     }
@@ -309,12 +310,14 @@ void ClsEmail::SetEdifactBody(const XString& message, const XString& name, const
   runQuietly("SetEdifactBody", [&](Email2& email, LogBase& log) {
     const int codePage = XString::codePageOfCharsetX(charset);
     DataBuffer bytes;
-    message.getConverted_cp(codePage, bytes);
+    const Kept kept = message.getConverted_cp(codePage, bytes);
+    if (!kept) return refuse(kept, charset.view(), log);
     email.deleteAllParts();
     email.setBodyData(bytes.view());
     email.setTransferEncoding("base64", log);
     email.setContentType({.type = "application/EDIFACT", .name = name.getUtf8(), .codePage = uint32_t(codePage)}, log);
     email.setDispositionAndFilename("attachment", filename.getUtf8(), log);
+    return true;
   });
 }
 

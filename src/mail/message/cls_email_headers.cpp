@@ -213,9 +213,9 @@ bool ClsEmail::GetMbHeaderField(const XString& name, const XString& charset, Dat
     const std::string_view value = email.header().valueOf(trimmed(name));
     const std::string wanted = trimmed(charset);
     out.clear();
-    EncodingConvert().convertToCharset(CodePage::utf8, wanted.empty() ? "utf-8" : wanted.c_str(), value.data(),
-                                       value.size(), out, log);
-    return true;
+    const Kept kept = EncodingConvert().convertToCharset(CodePage::utf8, wanted.empty() ? "utf-8" : wanted.c_str(),
+                                                         value.data(), value.size(), out, log);
+    return kept || refuse(kept, wanted, log);
   });
 }
 bool ClsEmail::HasHeaderMatching(const XString& name, const XString& pattern, bool caseSensitive) {
@@ -316,8 +316,12 @@ bool ClsEmail::GetRelatedContentLocation(int32_t index, XString& out) {
 
 namespace {
 
-void inCharset(const XString& text, const XString& charset, DataBuffer& out) {
-  text.getConverted_cp(XString::codePageOfCharsetX(charset), out);
+// The text in the charset, or in UTF-8, which is named then, when the charset lacks a letter.
+void inCharset(const XString& text, XString& charset, DataBuffer& out) {
+  if (text.getConverted_cp(XString::codePageOfCharsetX(charset), out)) return;
+  charset.setFromUtf8("utf-8");
+  out.clear();
+  out.append(text.view());
 }
 
 std::string_view withoutMark(const DataBuffer& bytes, const std::string& charset) {
@@ -342,13 +346,17 @@ bool ClsEmail::QEncodeBytes(const DataBuffer& bytes, const XString& charset, XSt
 }
 bool ClsEmail::BEncodeString(const XString& text, const XString& charset, XString& out) {
   DataBuffer bytes;
-  inCharset(text, charset, bytes);
-  return BEncodeBytes(bytes, charset, out);
+  XString used;
+  used.copyFromX(charset);
+  inCharset(text, used, bytes);
+  return BEncodeBytes(bytes, used, out);
 }
 bool ClsEmail::QEncodeString(const XString& text, const XString& charset, XString& out) {
   DataBuffer bytes;
-  inCharset(text, charset, bytes);
-  return QEncodeBytes(bytes, charset, out);
+  XString used;
+  used.copyFromX(charset);
+  inCharset(text, used, bytes);
+  return QEncodeBytes(bytes, used, out);
 }
 
 }  // namespace tolvane

@@ -67,7 +67,7 @@ constexpr const char* kIndian[] = {"devanagari", "bengali",   "gurmukhi", "gujar
 void count(std::string_view text, Scripts& scripts) {
   LogNull quiet;
   DataBuffer units;
-  EncodingConvert().EncConvert(CodePage::utf8, CodePage::utf16le, text.data(), text.size(), units, quiet);
+  EncodingConvert().EncConvert(CodePage::utf8, CodePage::utf16le, text.data(), text.size(), units, quiet).anyway();
   scripts.countScripts(reinterpret_cast<const uint16_t*>(units.getData()), units.getSize() / 2);
 }
 

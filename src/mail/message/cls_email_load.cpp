@@ -61,7 +61,7 @@ Email2::Part readMime(const DataBuffer& mime, const char* charset, bool unwrap, 
   if (charset) {
     log.LogData("mimeBytesCharset", charset);
     if (!sameNoCase(charset, "utf-8")) {
-      EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.data(), bytes.size(), utf8, log);
+      EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.data(), bytes.size(), utf8, log).anyway();
       bytes = utf8.view();
     }
   }

@@ -72,7 +72,7 @@ uint32_t Email2::suggestCodePage(std::string_view utf8, LogBase& log) const {
   }
   DataBuffer text, units;
   text.append(utf8);
-  EncodingConvert().EncConvert(CodePage::utf8, CodePage::utf16le, utf8.data(), utf8.size(), units, log);
+  EncodingConvert().EncConvert(CodePage::utf8, CodePage::utf16le, utf8.data(), utf8.size(), units, log).anyway();
   UnicodeInfo scripts;
   scripts.countScripts(reinterpret_cast<const uint16_t*>(units.getData()), units.getSize() / 2);
   _qxCharset suggested;
@@ -97,8 +97,10 @@ void Email2::getText(DataBuffer& utf8, LogBase& log) const {
   // Files are often in UTF-8, whatever charset the e-mail names for them.
   const bool isUtf8 = !m_keepsCharset || m_attachmentCodePage == 0 ||
                       (!m_body.is7bit() && isValidUtf8(m_body.getData(), m_body.getSize(), m_body.getSize()));
-  EncodingConvert().EncConvert(isUtf8 ? uint32_t(CodePage::utf8) : m_attachmentCodePage, CodePage::utf8,
-                               m_body.getData(), m_body.getSize(), utf8, log);
+  EncodingConvert()
+      .EncConvert(isUtf8 ? uint32_t(CodePage::utf8) : m_attachmentCodePage, CodePage::utf8, m_body.getData(),
+                  m_body.getSize(), utf8, log)
+      .anyway();
 }
 
 // For a body that was read, and whose charset nobody named.

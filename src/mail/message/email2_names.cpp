@@ -72,7 +72,7 @@ static void decodeFilename(StringBuffer& name, LogBase& log) {
   constexpr int kIso2022Jp = 50222, kUtf8 = 65001;
   if (hasEncodedWords(name.view())) decodeEncodedWords(name, log);
   if (name.containsSubstring("\x1B$B") || name.containsSubstring("\x1B(B"))
-    name.convertEncoding(kIso2022Jp, kUtf8, log);
+    name.convertEncoding(kIso2022Jp, kUtf8, log).anyway();
 }
 
 void Email2::getPartFilename(StringBuffer& out, LogBase& log) const {

@@ -32,12 +32,6 @@ std::string asFolder(string_view url) {
   return folder;
 }
 
-bool holds(uint32_t codePage, string_view utf8) {
-  LogNull quiet;
-  DataBuffer out;
-  return codePage && EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.data(), utf8.size(), out, quiet);
-}
-
 }  // namespace
 
 Mhtml::Mhtml(const MhtOptions& options, Form form, _clsHttp& http, SocketParams& sp, LogBase& log)
@@ -106,12 +100,12 @@ void Mhtml::decode(string_view bytes, string_view charset, CharsetMark mark, Pag
   if (!isWide) _qxHtmlHelp::getCharset(bytes, name);
   if (from == 0) from = name.isEmpty() ? m_codePage : codePageOf(name.view());
   DataBuffer utf8;
-  EncodingConvert().EncConvert(from, from ? CodePage::utf8 : 0, bytes.data(), bytes.size(), utf8, m_log);
+  EncodingConvert().EncConvert(from, from ? CodePage::utf8 : 0, bytes.data(), bytes.size(), utf8, m_log).anyway();
   text.takeDataBuffer(utf8);
   text.replaceChar('\0', ' ');
   if (_qxHtmlHelp::findCharset(text.view(), name)) _qxHtmlHelp::removeCharsetMetaTags(text);  // it says UTF-16
   page.codePage = name.isEmpty() ? from : codePageOf(name.view());
-  if (from && (MimeMessage2::isWide(page.codePage) || !holds(page.codePage, text.view())))
+  if (from && (MimeMessage2::isWide(page.codePage) || !EncodingConvert::holds(page.codePage, text.view())))
     page.codePage = CodePage::utf8;
   if (mark == CharsetMark::IfItHasTitle && !charset.empty() && from && page.codePage && from != page.codePage) {
     m_log.LogInfo("Charset in HTML does not match charset in HTTP response.");
@@ -270,7 +264,9 @@ void Mhtml::embedFrame(const Fetched& fetched, MimeMessage2& part, int level) {
 void Mhtml::saveForDebugging(const std::string& path, string_view html, uint32_t codePage) {
   if (path.empty()) return;
   DataBuffer bytes;
-  EncodingConvert().EncConvert(codePage ? CodePage::utf8 : 0, codePage, html.data(), html.size(), bytes, m_log);
+  EncodingConvert()
+      .EncConvert(codePage ? CodePage::utf8 : 0, codePage, html.data(), html.size(), bytes, m_log)
+      .anyway();
   FileSys::writeFileDb(path.c_str(), bytes, &m_log);
 }
 

@@ -43,7 +43,9 @@ std::string toUtf8(string_view bytes, string_view charset, LogBase& log) {
   if (isValidUtf8(text.data(), text.size(), uint32_t(text.size()))) return std::string(text);
   const uint32_t codePage = uint32_t(codePageFromName(std::string(charset).c_str()));
   DataBuffer out;
-  EncodingConvert().EncConvert(codePage ? codePage : kWestern, CodePage::utf8, text.data(), text.size(), out, log);
+  EncodingConvert()
+      .EncConvert(codePage ? codePage : kWestern, CodePage::utf8, text.data(), text.size(), out, log)
+      .anyway();
   return std::string(out.view());
 }
 

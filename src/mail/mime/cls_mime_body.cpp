@@ -73,7 +73,7 @@ void decodePemOfMessage(DataBuffer& data, LogBase& log) {
   text.replaceFirstOccurrence("-----BEGIN PKCS7-----", "");
   text.replaceFirstOccurrence("-----END PKCS7-----", "");
   data.clear();
-  data.appendEncoded(text.getString(), "base64");
+  data.appendEncoded(text.getString(), "base64").anyway();
   log.LogDataUint32("NumBytesAfterBase64Decoding", data.getSize());
 }
 
@@ -129,7 +129,7 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
     part.setBodyFromText(data.view(), charset, log);
     if (isAscii || charset.getCodePage() == CodePage::utf8) return true;
     DataBuffer back;
-    part.getMimeBody8Bit(back, part.getCharsetCodePage(), log);
+    part.getMimeBody8Bit(back, part.getCharsetCodePage());
     if (back.equals(data)) return true;
     part.clearCharset(log);  // it would lose some of the bytes
     part.setTransferEncoding("base64", log);
@@ -197,7 +197,7 @@ bool ClsMime::SaveBody(const XString& path) {
     return frame.done(frame.part.getBodyRef().saveToFileUtf8(path.getUtf8(), &frame.log));
   }
   DataBuffer converted;
-  frame.part.getMimeBody8Bit(converted, codePage, frame.log);
+  frame.part.getMimeBody8Bit(converted, codePage);
   return frame.done(converted.saveToFileUtf8(path.getUtf8(), &frame.log));
 }
 
@@ -210,8 +210,7 @@ void ClsMime::Convert8Bit() {
 bool ClsMime::UrlEncodeBody(const XString& charset) {
   PartFrame frame(*this, "UrlEncodeBody");
   frame.log.LogDataX("charset", charset);
-  frame.part.urlEncodeBody(charset.getUtf8(), frame.log);
-  return frame.done(true);
+  return frame.done(frame.part.urlEncodeBody(charset.getUtf8(), frame.log));
 }
 
 bool ClsMime::AsnBodyToXml(XString& out) {

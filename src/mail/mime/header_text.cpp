@@ -50,7 +50,7 @@ void decodeEncodedWords(StringBuffer& text, LogBase& log) {
     }
     at += run.getSize();
     ContentCoding::QB_DecodeToUtf8(run, log);
-    if (isFalselyUtf8(run.view())) run.convertEncoding(1252, CodePage::utf8, log);
+    if (isFalselyUtf8(run.view())) run.convertEncoding(1252, CodePage::utf8, log).anyway();
     decoded.appendSb(run);
   }
   text.takeSb(decoded);

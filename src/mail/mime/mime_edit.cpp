@@ -18,12 +18,10 @@ namespace {
 
 std::string_view orEmpty(const char* text) { return trimmedView(text ? text : ""); }
 
+// us-ascii is what a part is taken for that names none.
 bool charsetHolds(const _qxCharset& charset, const DataBuffer& utf8) {
-  LogNull log;
-  DataBuffer converted;
   const auto codePage = uint32_t(charset.getCodePage());
-  return codePage != 0 && codePage != CodePage::ascii &&
-         EncodingConvert().EncConvert(CodePage::utf8, codePage, utf8.getData(), utf8.getSize(), converted, log);
+  return codePage != CodePage::ascii && EncodingConvert::holds(codePage, utf8.view());
 }
 
 }  // namespace

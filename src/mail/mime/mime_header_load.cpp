@@ -224,7 +224,7 @@ std::string_view MimeHeader::valueInUtf8(std::string_view value, uint32_t knownC
                         codePage != CodePage::utf16be && codePage != CodePage::utf32le && codePage != CodePage::utf32be;
   if (isUsable) convertsToUtf8(value, codePage, buffer);
   if (buffer.isEmpty()) {
-    EncodingConvert().EncConvertFromAnsi(CodePage::utf8, value.data(), value.size(), buffer, log);
+    EncodingConvert().EncConvertFromAnsi(CodePage::utf8, value.data(), value.size(), buffer, log).anyway();
   }
   return buffer.view();
 }

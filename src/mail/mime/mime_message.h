@@ -62,15 +62,15 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // For signatures, and for messages in messages: every line ends in CR LF, what would not survive that is in base64,
   // and all is UTF-8.
   void getCanonicalMime(DataBuffer& out, LogBase& log);
-  void getHeaderText(StringBuffer& out, LogBase& log) const;                     // without a line end
-  void getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const;               // text as UTF-8
-  void getMimeBody8Bit(DataBuffer& out, uint32_t codePage, LogBase& log) const;  // decoded, in a code page
-  void make7bitSafe(LogBase& log);                                               // in the whole tree, for good
-  void getStructure(bool xml, StringBuffer& out) const;                          // a line for each part
+  void getHeaderText(StringBuffer& out, LogBase& log) const;        // without a line end
+  void getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const;  // text as UTF-8
+  void getMimeBody8Bit(DataBuffer& out, uint32_t codePage) const;   // decoded, in a code page or in UTF-8
+  void make7bitSafe(LogBase& log);                                  // in the whole tree, for good
+  void getStructure(bool xml, StringBuffer& out) const;             // a line for each part
   // Writes each body that has a file name, and never one over another. Appends the paths.
   bool saveBodiesToDir(const char* directory, ExtPtrArraySb& paths, LogBase& log) const;
   void decodeUuencodedBody(LogBase& log);  // where the transfer encoding is X-UUencode
-  void urlEncodeBody(const char* charset, LogBase& log);
+  bool urlEncodeBody(const char* charset, LogBase& log);
 
   // ---- XML: mime_xml.cpp ----
 

@@ -221,8 +221,10 @@ void MimeMessage2::Parser::parseBody(MimeMessage2& part, const Text& body) {
   // The header was converted to UTF-8, the lines were not.
   if (!is7bit(boundary.data(), boundary.size())) {
     DataBuffer original;
-    EncodingConvert().EncConvert(CodePage::utf8, part.m_header.m_codePage ? part.m_header.m_codePage : 1252,
-                                 boundary.data(), boundary.size(), original, m_log);
+    EncodingConvert()
+        .EncConvert(CodePage::utf8, part.m_header.m_codePage ? part.m_header.m_codePage : 1252, boundary.data(),
+                    boundary.size(), original, m_log)
+        .anyway();
     if (cutIntoParts(part, body, original.view())) {
       StringBuffer ascii;
       generateMimeBoundary(ascii);

@@ -38,6 +38,8 @@ class MimeMessage2::Writer {
 
  private:
   bool needsBase64(const MimeMessage2& part) const;
+  static uint32_t codePageOfText(const MimeMessage2& part);
+  void widenCharset(MimeMessage2& part);
   bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
     return !isForString() || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
@@ -77,6 +79,22 @@ bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
   return isWide(codePage) || (!isAscii && codePage != 0 && codePage != CodePage::utf8 && !hasSevenBitText(codePage));
 }
 
+// The code page of a text, and 0 for what is written as it is stored.
+uint32_t MimeMessage2::Writer::codePageOfText(const MimeMessage2& part) {
+  const uint32_t codePage = part.getCharsetCodePage();
+  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml");
+  return !isText || codePage == CodePage::utf8 ? 0 : codePage == CodePage::ascii ? 28591 : codePage;
+}
+
+// A label that was set after the text may lack some of its letters.
+void MimeMessage2::Writer::widenCharset(MimeMessage2& part) {
+  const uint32_t codePage = codePageOfText(part);
+  if (codePage && part.m_parts.empty() && part.m_fileBytes.isEmpty() && !part.m_body.is7bit() &&
+      !EncodingConvert::holds(codePage, part.m_body.view())) {
+    part.setCharsetName("utf-8", m_log);
+  }
+}
+
 void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   const ReceivedText& received = part.m_received;
   const bool isReceived = received.isKnown() && canStand(part);
@@ -86,6 +104,7 @@ void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   }
   StringBuffer header;
   const bool keepsContent = isReceived && received.hasContent() && !part.isContentModified();
+  if (!keepsContent) widenCharset(part);
   const FieldChanges changes = part.m_header.changes();
   const std::string encoding(part.m_transferEncoding.view());
   const bool isChanged = !keepsContent && needsBase64(part);
@@ -148,14 +167,11 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
     return;
   }
   DataBuffer converted;
-  uint32_t codePage = part.getCharsetCodePage();
-  if (codePage == CodePage::ascii) codePage = 28591;
+  const uint32_t codePage = codePageOfText(part);
   if (!part.m_fileBytes.isEmpty() && (isEncoded || m_goal == Goal::Bytes)) {
     bytes = part.m_fileBytes.view();
-  } else if (codePage != 0 && codePage != CodePage::utf8 &&
-             (part.typeBeginsWith("text/") || part.hasType("application/xml")) &&
-             (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage))) {
-    EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log);
+  } else if (codePage && (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage)) &&
+             EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log)) {
     bytes = converted.view();
   }
   if (!isEncoded) {
@@ -226,8 +242,10 @@ void MimeMessage2::getMimeBodyEncoded2(StringBuffer& out, LogBase& log) const {
   out.appendDataBuffer(body);
 }
 
-void MimeMessage2::getMimeBody8Bit(DataBuffer& out, uint32_t codePage, LogBase& log) const {
-  EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), out, log);
+void MimeMessage2::getMimeBody8Bit(DataBuffer& out, uint32_t codePage) const {
+  LogNull quiet;
+  if (EncodingConvert().EncConvert(CodePage::utf8, codePage, m_body.getData(), m_body.getSize(), out, quiet)) return;
+  out.copyFrom(m_body);
 }
 
 void MimeMessage2::make7bitSafe(LogBase& log) {
@@ -301,7 +319,7 @@ class BodySaver {
     m_log.LogDataX("savingFile", path);
     m_paths.appendString(path.getUtf8());
     DataBuffer converted;
-    if (codePage && codePage != CodePage::utf8) part.getMimeBody8Bit(converted, codePage, m_log);
+    if (codePage && codePage != CodePage::utf8) part.getMimeBody8Bit(converted, codePage);
     return (converted.isEmpty() ? part.getBodyRef() : converted).saveToFileUtf8(path.getUtf8(), &m_log);
   }
 
@@ -337,12 +355,15 @@ void MimeMessage2::decodeUuencodedBody(LogBase& log) {
   setTransferEncoding("base64", log);
 }
 
-void MimeMessage2::urlEncodeBody(const char* charset, LogBase& log) {
+bool MimeMessage2::urlEncodeBody(const char* charset, LogBase& log) {
   DataBuffer converted;
-  EncodingConvert().convertToCharset(CodePage::utf8, charset, m_body.getData(), m_body.getSize(), converted, log);
+  const Kept kept =
+      EncodingConvert().convertToCharset(CodePage::utf8, charset, m_body.getData(), m_body.getSize(), converted, log);
+  if (!kept) return refuse(kept, charset, log);
   StringBuffer encoded;
   ContentCoding::urlEncode(converted.getData(), converted.getSize(), encoded);
   setBodyRaw(encoded.getString(), encoded.getSize());
+  return true;
 }
 
 }  // namespace tolvane

@@ -146,7 +146,7 @@ void appendLine(const TreeNode& element, StringBuffer& out, LogBase& log) {
   if (text.containsSubstringNoCase("?8bit?")) {
     DataBuffer bytes, utf8;
     ContentCoding::decodeEncodedWordsRaw(text, bytes);
-    EncodingConvert().EncConvertFromAnsi(CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log);
+    EncodingConvert().EncConvertFromAnsi(CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log).anyway();
     text.setString(utf8.view());
   }
   text.trimWhitespace();

@@ -114,9 +114,9 @@ bool ClsAuthAzureSAS::generateSasToken(StringBuffer& out, LogBase& log) {
   const Param* const resource = find("resourceURI");
   if (resource && findNoCase(resource->value, "servicebus") != std::string::npos)
     key.append(m_accessKey.view());
-  else
-    key.appendEncoded(m_accessKey.getUtf8(), "base64");
-  if (key.isEmpty()) return refuse("The AccessKey is empty, or not in base64.", log);
+  else if (!key.appendEncoded(m_accessKey.getUtf8(), "base64"))
+    return refuse("The AccessKey is not in base64.", log);
+  if (key.isEmpty()) return refuse("The AccessKey is empty.", log);
   uint8_t mac[32];
   Hmac::sha256Hmac(key.getData(), key.getSize(), text.getString(), text.getSize(), mac);
   return signature.appendBase64(mac, sizeof mac) && appendTokenFields(out) && out.append("sig=") &&

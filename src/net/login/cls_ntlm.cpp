@@ -40,7 +40,7 @@ void ClsNtlm::putChallenge(const XString& text, DataBuffer& challenge) {
   const CritSecExitor lock(this);
   LogNull quiet;
   DataBuffer bytes;
-  decodeBinary(text, bytes, false, quiet);
+  if (!decodeBinary(text, bytes, false, quiet)) return;  // one of zeros could be looked up in tables
   if (!text.isEmpty()) bytes.appendCharN(0, 8);
   challenge.clear();
   challenge.appendRangeClamped(bytes, 0, 8);
@@ -206,12 +206,14 @@ bool ClsNtlm::genType3(const XString& type2, XString& out, LogBase& log) {
   const auto addText = [&](uint32_t entry, const char* tag, const XString& text) {
     log.LogDataX(tag, text);
     DataBuffer bytes;
-    flags& kNtlmUnicode ? text.getUtf16Le(false, bytes) : text.getConverted_cp(m_oemCodePage, bytes);
+    const Kept kept =
+        flags & kNtlmUnicode ? Kept(text.getUtf16Le(false, bytes)) : text.getConverted_cp(m_oemCodePage, bytes);
     message.field(entry, bytes);
+    return kept || refuse(kept, std::to_string(m_oemCodePage), log);  // without a letter it is somebody else's name
   };
-  addText(domainEntry, "ntlmDomain", m_domain);
-  addText(userEntry, "ntlmUsername", m_userName);
-  addText(workstationEntry, "workstation", m_workstation);
+  if (!addText(domainEntry, "ntlmDomain", m_domain) || !addText(userEntry, "ntlmUsername", m_userName) ||
+      !addText(workstationEntry, "workstation", m_workstation))
+    return false;
 
   log.LogInfo(m_clientChallenge.getSize() == 8 ? "Using pre-set client challenge."
                                                : "Generating random client challenge.");

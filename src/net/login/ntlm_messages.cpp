@@ -73,7 +73,7 @@ static void setFromCodePage(int32_t codePage, const DataBuffer& bytes, XString& 
   DataBuffer copy;
   copy.appendDb(bytes);
   out.clear();
-  out.setFromDb_cp(codePage, copy, nullptr);
+  out.setFromDb_cp(codePage, copy, nullptr).anyway();
 }
 
 static void setFromAnsi(const DataBuffer& bytes, XString& out) {

@@ -40,7 +40,7 @@ void computeLmHash(const XString& password, int32_t oemCodePage, uint8_t out[16]
   capitals.copyFromX(password);
   capitals.toUpperCase();
   SecretBytes key;
-  capitals.getConverted_cp(oemCodePage, key);
+  capitals.getConverted_cp(oemCodePage, key).anyway();  // servers that know other letters look at the NT response
   key.appendCharN(0, 14);
   static constexpr uint8_t kMagic[] = {'K', 'G', 'S', '!', '@', '#', '$', '%'};
   desEncryptBlock(key.getData(), kMagic, out);

@@ -37,7 +37,7 @@ void prepNumericString(const char* utf8, StringBuffer& out) {
 void prepT61String(const char* utf8, StringBuffer& out) {
   DataBuffer bytes;
   LogNull log;
-  EncodingConvert().convertToCharset(CodePage::utf8, kT61, utf8, strlen(utf8), bytes, log);
+  EncodingConvert().convertToCharset(CodePage::utf8, kT61, utf8, strlen(utf8), bytes, log).anyway();
   out.setString(bytes.view());
 }
 

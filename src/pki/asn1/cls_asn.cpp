@@ -330,7 +330,7 @@ bool ClsAsn::LoadEncoded(const XString& encoded, const XString& encoding) {
   MethodFrame frame(*this, "LoadEncoded");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes der;
-  _clsEncode(encoding).decodeBinary(encoded, der, false, frame.log);
+  _clsEncode(encoding).decodeBinary(encoded, der, false, frame.log).anyway();
   return frame.done(load(der, frame.log));
 }
 

@@ -142,7 +142,7 @@ Certificate* SystemCerts::findByKeyId(std::string_view keyId, LogBase& log) {
 
 Certificate* SystemCerts::findBySubjectKeyId(const char* keyId, LogBase& log) {
   DataBuffer bytes;
-  bytes.appendEncoded(keyId, "base64");
+  bytes.appendEncoded(keyId, "base64").anyway();
   const CritSecExitor lock(this);
   return findByKeyId(bytes.view(), log);
 }

@@ -118,7 +118,7 @@ bool buildSignaturePolicy(const CadesSettings& settings, std::string& out, LogBa
     return refuse("The signature policy ID is not an object identifier.", "CadesSigPolicyId", settings.policyId.c_str(),
                   log);
   }
-  hash.appendEncoded(settings.policyHash.c_str(), "base64");
+  hash.appendEncoded(settings.policyHash.c_str(), "base64").anyway();
   const std::string algorithm = buildSigAlgIdAsn(HashAlgorithm::withId(hashOfLength(hash.getSize()))->oid, false);
   std::string uri = settings.policyUri;
   std::erase_if(uri, [](char c) { return uint8_t(c) >= 0x80; });

@@ -22,7 +22,7 @@ bool createTimestampRequest(const XString& hashAlgorithm, const XString& hash, c
   const HashAlgorithm* const digest = HashAlgorithm::withId(hashIdFromLooseName(hashAlgorithm.getUtf8()));
   if (!digest) return refuse("No OID available for selected hash algorithm", log);
   DataBuffer hashBytes, policy;
-  hashBytes.appendEncoded(hash.getUtf8(), "base64");
+  hashBytes.appendEncoded(hash.getUtf8(), "base64").anyway();
   const std::string_view policyText = trimmedView(policyOid.view());
   if (!policyText.empty() && !oidFromText(policyText, policy))
     return refuse("The policy is no object identifier.", log);

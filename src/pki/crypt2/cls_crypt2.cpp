@@ -332,7 +332,7 @@ bool ClsCrypt2::textToBytes(const XString& text, DataBuffer& out, LogBase& log) 
 }
 
 bool ClsCrypt2::bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const {
-  appendBytesInCodePage(m_charset.getCodePage(), bytes, out, log);
+  appendBytesInCodePage(m_charset.getCodePage(), bytes, out, log).anyway();
   const std::string_view raw = bytes.view();
   const bool isBomAlone = raw == "\xFF\xFE" || raw == "\xFE\xFF" || raw == "\xEF\xBB\xBF";
   return !out.isEmpty() || isBomAlone || out.appendAnsiN(raw.data(), raw.size());

@@ -120,7 +120,7 @@ static bool checkHashName(const XString& name, LogBase& log) {
 
 static bool passwordBytes(const XString& password, const XString& form, DataBuffer& out, LogBase& log) {
   const bool ok = isName(form, "hex") || isName(form, "base64") ? NamedEncoding(form).decode(password, out, log)
-                                                                : password.getConverted(form.getUtf8(), out);
+                                                                : bool(password.getConverted(form.getUtf8(), out));
   if (ok || password.isEmpty()) return true;
   return refuse("The password cannot be read in this charset or encoding.", "passwordForm", form, log);
 }

@@ -57,7 +57,7 @@ bool ClsCrypt2::Hotp(const XString& secret, const XString& secretEncoding, const
                      int32_t offset, const XString& hashName, XString& out) {
   Crypt2Frame frame(*this, "Hotp");
   DataBuffer given, counter;
-  given.appendEncoded(counterHex.getUtf8(), "hex");
+  given.appendEncoded(counterHex.getUtf8(), "hex").anyway();
   if (given.getSize() > kCounterBytes)
     return refuse("counterHex must be 8 bytes in size, such as 000000001234", frame.log);
   SecretBytes mac;

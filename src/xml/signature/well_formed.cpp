@@ -153,7 +153,7 @@ const char* checkCharset(std::string_view document) {
   constexpr std::string_view kSample = "<+ADw-";
   DataBuffer read;
   LogNull log;
-  EncodingConvert().EncConvert(declared, utf8, kSample.data(), kSample.size(), read, log);
+  EncodingConvert().EncConvert(declared, utf8, kSample.data(), kSample.size(), read, log).anyway();
   return read.isEmpty() || read.view() == kSample ? nullptr : "In the declared charset the text has other markup.";
 }
 

@@ -79,22 +79,43 @@ test('random documents agree with JSON.parse and JSON.stringify', () => {
 test('what is not quite JSON is forgiven by fixed rules', () => {
   for (const [text, expected] of [
     ['', '{}'],
-    ['no braces', '{}'],
     ['[{"a":1},{"b":2}]', '{"a":1}'],
     ['x {"a":1} {"b":2}', '{"a":1}'],
     ['{"a":[,1,,2,] "b":3,}', '{"a":[1,2],"b":3}'],
     ['{"a" what "ever" : 1}', '{"a":1}'],
-    ['{"a":[1},"b":2', null],
-    ['{"a":[1},"b":2 ', '{"a":[1],"b":2}'],
     ["{'a':1}", '{}'],
     ['{"a":tru e,"b":1.50E+3}', '{"a":tru,"b":1.50E+3}'],
     ['{"a":1,"a":2}', '{"a":1,"a":2}'],
+  ]) assert.equal(load(text).Emit(), expected, text);
+  assert.equal(load('{"a":1,"a":2}').IntOf('a'), 1);
+});
+
+test('a text that breaks off, or that is something else, fails and gives what it has', () => {
+  for (const [text, expected] of [
+    ['<html>502 Bad Gateway', '{}'],
+    ['{"a":[1},"b":2', null],
+    ['{"a":[1},"b":2 ', '{"a":[1],"b":2}'],
     ['{"a":[1,{"b":["c","d', '{"a":[1,{"b":["c"]}]}'],
     ['{"a":1,"b', '{"a":1}'],
     ['{"a":"b\\', null],
     ['{"a"', null],
-  ]) assert.equal(load(text).Emit(), expected, text);
-  assert.equal(load('{"a":1,"a":2}').IntOf('a'), 1);
+  ]) {
+    const json = load('{"old":1}');
+    assert.deepEqual([json.Load(text), json.Emit()], [false, expected], text);
+  }
+  const array = new JsonArray();
+  assert.deepEqual([array.Load('[1,{"a":2}'), array.Emit()], [false, '[1,{"a":2}]']);
+});
+
+test('names are compared as they are meant', () => {
+  const json = load('{"text\\/html":1,"gr\\u00f6\\u00dfe":2,"a\\\\b":3,"a\\b":4}');
+  for (const [name, value] of [['text/html', 1], ['größe', 2], ['gr\\u00f6\\u00dfe', 2], ['a\\\\b', 3], ['a\b', 4]]) {
+    assert.equal(json.IntOf(name), value, name);
+  }
+  assert.ok(json.UpdateInt('text/html', 5) && json.Delete('größe'));
+  for (let i = 0; i < 100; i++) json.AppendInt(`m${i}`, i); // enough for an index
+  for (let i = 0; i < 9; i++) assert.equal(json.IntOf('text/html'), 5);
+  assert.deepEqual([json.Size, json.HasMember('größe')], [103, false]);
 });
 
 test('indented layout', () => {
@@ -231,7 +252,7 @@ test('files, builders, bytes, tables and predefined texts', () => {
   assert.equal(load(dir('object.json', '\uFEFF{"é":1}')).Emit(), '{"é":1}');
   assert.equal(load(dir('wide.json', Buffer.from('\uFEFF{"é":1}', 'utf16le'))).Emit(), '{"é":1}');
   assert.equal(load(dir('array.json', '\uFEFF["é"]'), JsonArray).Emit(), '["é"]');
-  assert.equal(load(dir()).Emit(), '{}');
+  assert.equal(new JsonObject().Load(dir()), false);
   assert.equal(new JsonObject().LoadFile(dir('missing')), false);
 
   const [json, builder, bytes, table] = [new JsonObject(), new tolvane.StringBuilder(), new tolvane.BinData(), new tolvane.StringTable()];
@@ -311,7 +332,7 @@ test('Firebase events', () => {
 
 test('depth and width cost neither stack nor more than linear time', () => {
   const depth = 1e6;
-  const json = load(`{"a":${'['.repeat(depth)}{"found":1}`);
+  const json = load(`{"a":${'['.repeat(depth)}{"found":1}${']'.repeat(depth)}}`);
   assert.equal(json.Emit().length, 2 * depth + 17);
   assert.equal(json.FindObjectWithMember('found').Size, 1);
   assert.equal(json.IntOf(`a${'[0]'.repeat(depth)}.found`), 1);

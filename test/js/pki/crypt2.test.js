@@ -314,8 +314,8 @@ test('settings that would weaken the encryption in silence are refused', () => {
   const latin = keyed({ Charset: 'iso-8859-1' });
   refuses(latin, /Charset lacks/, 'GenerateSecretKey', 'пароль');
   refuses(latin, /Charset lacks/, 'SetMacKeyString', 'пароль');
-  refuses(crypt2(), /gives no bytes/, 'SetMacKeyEncoded', '!!', 'base64');
-  refuses(crypt2(), /gives no bytes/, 'Pbkdf2', 'pw', 'utf-8', 'sha1', '!!', 1, 64, 'base64');
+  refuses(crypt2(), /does not conform/, 'SetMacKeyEncoded', '!!', 'base64');
+  refuses(crypt2(), /does not conform/, 'Pbkdf2', 'pw', 'utf-8', 'sha1', '!!', 1, 64, 'base64');
   latin.SetSecretKeyViaPassword('пароль');
   refuses(latin, /No secret key/, 'EncryptBytes', iv);
   for (const [reason, settings] of [
