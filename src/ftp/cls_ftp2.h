@@ -453,6 +453,7 @@ class ClsFtp2 : public _clsTls {
   bool putText(const char* method, const XString& remotePath, const XString& text, const XString& charset, bool append,
                ProgressEvent* events);
 
+  std::string wholePath(const std::string& path) const;  // with the server
   bool hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log);
 
   template <class Do>

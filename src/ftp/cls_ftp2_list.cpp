@@ -70,6 +70,7 @@ bool ClsFtp2::RenameRemoteFile(const XString& from, const XString& to, ProgressE
 
 bool ClsFtp2::setTime(int64_t time, const XString& path, SocketParams& sp, LogBase& log) {
   std::string bytes;
+  if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
   return m_ftp.toServer(path.view(), bytes, log) && m_ftp.setModified(bytes, time, sp, log);
 }
 

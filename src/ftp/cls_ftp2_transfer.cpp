@@ -254,9 +254,13 @@ bool ClsFtp2::AppendFileFromTextData(const XString& remotePath, const XString& t
   return putText("AppendFileFromTextData", remotePath, text, charset, true, events);
 }
 
+std::string ClsFtp2::wholePath(const std::string& path) const {
+  return std::string(m_ftp.m_host.view()) + ":" + std::to_string(m_ftp.m_port) + " " + path;
+}
+
 // Whether the part on the server is of this file as it is now: it came after the file's last change.
 bool ClsFtp2::hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log) {
-  if (m_largeUpload.path == path && m_largeUpload.local.isUnchanged(local)) return true;
+  if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local)) return true;
   int64_t time = 0;
   if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
   return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() >= local.modified;
@@ -298,7 +302,7 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
     log.LogInfo("What the server has is no part of this file, and is replaced.");
     there = 0;
   }
-  m_largeUpload = {path, status};
+  m_largeUpload = {wholePath(path), status};
   if (sp.m_monitor) sp.m_monitor->progressReset(size - there, log);
   const int64_t begin = there;
   bool ok = true;

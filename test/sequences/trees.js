@@ -174,6 +174,7 @@ module.exports = {
         client.PercentDone = () => ++calls > 3;
         up(0);
         client.PercentDone = undefined;
+        if (client.IsConnected === false) names.c.connect(); // SFTP ends its connection with the upload
         return treeIn(there);
       },
       put(folder, name, text, time) {

@@ -26,7 +26,7 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
   m_serverLine = serverLine;
   m_serverWindow = serverWindow;
   m_serverCharset.clear();
-  m_renamesOver = false;
+  m_renamesOver = m_opensWithoutAttributes = false;
   m_stagesUploads = true;
   uint32_t asked = 6;
   if (settings.forceV3) {

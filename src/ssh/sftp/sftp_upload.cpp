@@ -105,8 +105,9 @@ bool SftpClient::uploadFile(bool quiet, string_view handle, const XString& local
   const int64_t localSize = source.getFileSize64(log);
   if (localSize < 0) return false;
   if (!quiet && sp.m_monitor) sp.m_monitor->progressReset(localSize, log);
+  if (start > uint64_t(localSize)) return refuse("The file on the server is larger than the local one.", log);
   if (start > 0) {
-    if (start >= uint64_t(localSize)) return true;
+    if (start == uint64_t(localSize)) return true;
     if (!source.seekSource(int64_t(start), log)) return refuse("Failed to seek ahead on local file.", log);
     log.LogDataInt64("numBytesToUpload", localSize - int64_t(start));
     if (!quiet && sp.m_monitor) sp.m_monitor->consumeProgressNoAbort(int64_t(start), log);

@@ -36,7 +36,7 @@ class IdleWatch {
     }
   }
 
-  std::mutex m_lock;
+  std::recursive_mutex m_lock;  // an answer may release the last user of another connection
   std::set<SshTransport*> m_all;
   bool m_isRunning = false;
 };
