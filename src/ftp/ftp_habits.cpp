@@ -7,6 +7,7 @@
 #include "io/data_source.h"
 #include "io/file_sys.h"
 #include "io/unfinished_name.h"
+#include "net/files/tree_mode.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -81,7 +82,7 @@ bool _qxFtp2::hasName(std::string_view name, SocketParams& sp, LogBase& log) {
 
 bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
                            LogBase& log) {
-  FileStatus before, now;
+  FileStatus before;
   if (!FileSys::status(localPath.getUtf8(), before)) return refuse("The local file is gone.", log);
   const bool isStaged = habits(sp, log).renames && (!there || canStandIn(*there));
   if (!m_control) return false;
@@ -90,10 +91,7 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
     if (isStaged && m_control && !sp.m_aborted) accepted(line("DELE ", sent), sp, log);
     return false;
   }
-  // One that changed meanwhile, within the same second, is older there, and so goes again.
-  const bool changesUnseen =
-      FileSys::status(localPath.getUtf8(), now) && !now.isUnchanged(before) && now.modified == before.modified;
-  const int64_t time = before.modified - changesUnseen;
+  const int64_t time = timeOfCopy(localPath.getUtf8(), before);
   if (isStaged && takesSeveralLines()) {
     const std::string from = line("RNFR ", sent), to = line("RNTO ", name);
     markListingChanged();

@@ -1,6 +1,7 @@
 #include "net/files/tree_mode.h"
 
 #include "core/log/refuse.h"
+#include "io/file_sys.h"
 
 namespace tolvane {
 
@@ -45,6 +46,12 @@ bool TreeMode::forUpload(int32_t number, TreeMode& mode, LogBase& log) {
        {.missing = true, .newer = true, .otherSize = true},
        "mode 5: Upload missing, newer, or files with size differences."}};
   return findMode(kModes, number, mode, log);
+}
+
+int64_t timeOfCopy(const char* localPath, const FileStatus& before) {
+  FileStatus now;
+  const bool hasChanged = FileSys::status(localPath, now) && !now.isUnchanged(before);
+  return before.modified - (hasChanged && now.modified == before.modified ? 1 : 0);
 }
 
 }  // namespace tolvane

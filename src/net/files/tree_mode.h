@@ -1,6 +1,8 @@
-// Which files a synchronisation moves, by the numbers that scripts give. Plain values.
+// Which files a synchronisation moves, by the numbers that scripts give, and the times that decide about it. Plain values.
 #pragma once
 #include <cstdint>
+
+#include "platform/file_api.h"
 
 namespace tolvane {
 
@@ -23,5 +25,9 @@ struct TreeMode {
     return newer && isNewer() ? "newer" : nullptr;
   }
 };
+
+// The time that the copy of a local file gets, which was last changed at `before.modified` when the copy began. One that
+// changed meanwhile, within the same second, has to look older there: else it would never be sent again.
+int64_t timeOfCopy(const char* localPath, const FileStatus& before);
 
 }  // namespace tolvane

@@ -5,6 +5,7 @@
 #include "io/file_sys.h"
 #include "io/staged_file.h"
 #include "io/unfinished_name.h"
+#include "net/files/tree_mode.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -253,12 +254,9 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files,
 // its owner and its rights.
 SFtpFileAttr SftpClient::wholeAttributes(const ListedFile& file, const FileStatus& before) const {
   SFtpFileAttr attr;
-  FileStatus now;
   attr.fileType = kSftpUnknown;
   attr.validFlags = m_version < 4 ? kAttrAccessTime : kAttrModifyTime;
-  const bool changesUnseen =
-      FileSys::status(file.localPath.c_str(), now) && !now.isUnchanged(before) && now.modified == before.modified;
-  attr.accessTime.seconds = attr.modifyTime.seconds = before.modified - changesUnseen;
+  attr.accessTime.seconds = attr.modifyTime.seconds = timeOfCopy(file.localPath.c_str(), before);
   if (!file.there) return attr;
   const uint32_t kept = kAttrPermissions | (m_version < 4 ? kAttrUidGid : kAttrOwnerGroup);
   attr.validFlags |= file.there->validFlags & kept;

@@ -5,17 +5,12 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
-const { tolvane, scratch, must, lacks, freePort, serve } = require('../../support');
-const { start } = require('./servers');
+const { scratch, must, lacks, freePort, serve } = require('../../support');
+const { start, connect } = require('./servers');
 
 const dir = scratch();
 const content = crypto.randomBytes(300001);
 const names = ['vsftpd', 'proftpd', 'pureftpd'];
-const connect = (server, settings = {}) => {
-  const ftp = Object.assign(new tolvane.Ftp2(), server.login, { KeepSessionLog: true, ReadTimeout: 20 }, settings);
-  must(ftp, 'Connect');
-  return ftp;
-};
 
 for (const name of names) {
   test(`${name}: files pass every road unchanged`, { skip: lacks(name) }, async (t) => {

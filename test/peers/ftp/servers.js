@@ -1,7 +1,7 @@
 'use strict';
 // Three FTP servers, each with a folder of its own that the test can look into.
 const fs = require('node:fs');
-const { scratch, run, freePort, serve } = require('../../support');
+const { tolvane, scratch, must, run, freePort, serve } = require('../../support');
 
 const dir = scratch();
 const certificate = () => {
@@ -60,4 +60,11 @@ async function start(name, t, settings = {}) {
   return { ...server, login, root };
 }
 
-module.exports = { start, certificate: () => (certificate(), dir('cert.pem')), dir };
+// A client that has logged in.
+function connect(server, settings = {}) {
+  const ftp = Object.assign(new tolvane.Ftp2(), server.login, { KeepSessionLog: true, ReadTimeout: 20 }, settings);
+  must(ftp, 'Connect');
+  return ftp;
+}
+
+module.exports = { start, connect, certificate: () => (certificate(), dir('cert.pem')), dir };

@@ -5,14 +5,9 @@ const assert = require('node:assert');
 const fs = require('node:fs');
 const path = require('node:path');
 const { tolvane, scratch, must, lacks } = require('../../support');
-const { start } = require('./servers');
+const { start, connect } = require('./servers');
 
 const dir = scratch();
-const connect = (server, settings = {}) => {
-  const ftp = Object.assign(new tolvane.Ftp2(), server.login, { KeepSessionLog: true, ReadTimeout: 20 }, settings);
-  must(ftp, 'Connect');
-  return ftp;
-};
 const plant = (root, files, time = 1e9) => {
   for (const [name, text] of Object.entries(files)) {
     fs.mkdirSync(path.dirname(path.join(root, name)), { recursive: true });

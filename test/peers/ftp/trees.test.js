@@ -4,15 +4,10 @@ const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
 const path = require('node:path');
-const { tolvane, scratch, must, lacks } = require('../../support');
-const { start } = require('./servers');
+const { scratch, must, lacks } = require('../../support');
+const { start, connect } = require('./servers');
 
 const dir = scratch();
-const connect = (server, settings = {}) => {
-  const ftp = Object.assign(new tolvane.Ftp2(), server.login, { KeepSessionLog: true, ReadTimeout: 20 }, settings);
-  must(ftp, 'Connect');
-  return ftp;
-};
 // Every server may change what is written here, whoever it runs as.
 const write = (root, files) => {
   for (const [name, text] of Object.entries(files)) {

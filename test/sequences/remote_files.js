@@ -1,0 +1,158 @@
+'use strict';
+// Single files on a server, by SFTP and FTP in turn, with handles that stay open, resumed transfers, renames and other
+// programs that write to the same folder. After the last step both folders hold what each call has promised.
+const fs = require('node:fs');
+const { isDeepStrictEqual } = require('node:util');
+const { SFtp, StringBuilder, BinData } = require('../..');
+const trees = require('./trees');
+const { Ftp2 } = require('../..');
+const { literal } = require('./machine');
+
+const names = ['a.txt', 'grün 日本', 'b', 'big'];
+const texts = ['', 'x', 'zwei Zeilen\nü\n', '0123456789'.repeat(1000), 'abcdefgh'.repeat(40000)];
+const some = (random, files) => random.pick(Object.keys(files));
+const has = (side) => (view) => Object.keys(view[side]).length > 0;
+
+// A call that must succeed, and what it changes.
+const must = (when, make) => ({
+  when,
+  make: (random, view) => {
+    const { text, change } = make(random, view);
+    return { text, then: (now, result) => {
+      if (result === false || result === null || result instanceof Error) now.fault ??= `${text.replace(/\(.*/s, '')} fails`;
+      change?.(now, result);
+    } };
+  },
+});
+const always = () => true;
+const shown = (text) => (text.length > 60 ? `texts[${texts.indexOf(text)}]` : literal(text));
+// What a question must answer.
+const asks = (when, make) => must(when, (random, view) => {
+  const { text, answer } = make(random, view);
+  return { text, change: (now, result) => { if (!isDeepStrictEqual(result, answer(now))) now.fault ??= `${text.replace(/\(.*/s, '')} answers`; } };
+});
+const put = (call) => must(always, (random) => {
+  const [name, text] = [random.pick(names), random.pick(texts)];
+  return { text: call(literal(name), shown(text)), change: (now) => { now.there[name] = text; now.open = null; } };
+});
+const send = (call) => must(has('here'), (random, view) => {
+  const [from, to] = [some(random, view.here), random.pick(names)];
+  return { text: call(literal(from), literal(to)), change: (now) => { now.there[to] = now.here[from]; now.open = null; } };
+});
+const fetch = (call) => must(has('there'), (random, view) => {
+  const [from, to] = [some(random, view.there), random.pick(names)];
+  return { text: call(literal(from), literal(to)), change: (now) => { now.here[to] = now.there[from]; } };
+});
+// A part is there already, from whomever.
+const goOn = (call, side, other) => must(has(side), (random, view) => {
+  const [name, share] = [some(random, view[side]), random.next()];
+  const part = Math.floor(view[side][name].length * share);
+  return { text: `(cut(${side}, ${literal(name)}, ${other}, ${part}), ${call(literal(name))})`, change: (now) => { now[other][name] = now[side][name]; now.open = null; } };
+});
+const isOpen = (view) => !!view.open;
+
+const steps = {
+  'sftp put': put((name, text) => `s.UploadSb(sb(${text}), there + ${name}, 'utf-8', false)`),
+  'ftp put': put((name, text) => `f.PutFileFromTextData(${name}, ${text}, 'utf-8')`),
+  'ftp append': must(has('there'), (random, view) => {
+    const [name, text] = [some(random, view.there), random.pick(texts.slice(0, 3))];
+    return { text: `f.AppendFileFromTextData(${literal(name)}, ${shown(text)}, 'utf-8')`, change: (now) => { now.there[name] += text; now.open = null; } };
+  }),
+  'sftp send': send((from, to) => `s.UploadFileByName(there + ${to}, here + ${from})`),
+  'ftp send': send((from, to) => `f.PutFile(here + ${from}, ${to})`),
+  'ftp send in pieces': send((from, to) => `f.LargeFileUpload(here + ${from}, ${to}, 100000)`),
+  'sftp fetch': fetch((from, to) => `s.DownloadFileByName(there + ${from}, here + ${to})`),
+  'ftp fetch': fetch((from, to) => `f.GetFile(${from}, here + ${to})`),
+  'sftp goes on fetching': goOn((name) => `s.ResumeDownloadFileByName(there + ${name}, here + ${name})`, 'there', 'here'),
+  'ftp goes on fetching': goOn((name) => `(f.RestartNext = true, f.GetFile(${name}, here + ${name}))`, 'there', 'here'),
+  'sftp goes on sending': goOn((name) => `s.ResumeUploadFileByName(there + ${name}, here + ${name})`, 'here', 'there'),
+  'ftp goes on sending': goOn((name) => `(f.RestartNext = true, f.PutFile(here + ${name}, ${name}))`, 'here', 'there'),
+  'sftp remove': must(has('there'), (random, view) => {
+    const name = some(random, view.there);
+    return { text: `s.RemoveFile(there + ${literal(name)})`, change: (now) => { delete now.there[name]; now.open = null; } };
+  }),
+  'ftp rename': must((view) => Object.keys(view.there).length > 0 && Object.keys(view.there).length < names.length, (random, view) => {
+    const [from, to] = [some(random, view.there), random.pick(names.filter((name) => !(name in view.there)))];
+    return { text: `f.RenameRemoteFile(${literal(from)}, ${literal(to)})`, change: (now) => { now.there[to] = now.there[from]; delete now.there[from]; now.open = null; } };
+  }),
+  'somebody else writes': must(always, (random) => {
+    const [name, text] = [random.pick(names), random.pick(texts)];
+    return { text: `other(${literal(name)}, ${shown(text)})`, change: (now) => { now.there[name] = text; now.open = null; } };
+  }),
+  'open': must(has('there'), (random, view) => {
+    const name = some(random, view.there);
+    return { text: `o.handle = s.OpenFile(there + ${literal(name)}, 'readWrite', 'openExisting')`, change: (now) => { now.open = { name, read: 0 }; } };
+  }),
+  'write to the open file': { weight: 2, ...must(isOpen, (random) => {
+    const text = random.pick(texts.slice(0, 4));
+    return { text: `s.WriteFileText(o.handle, 'utf-8', ${shown(text)})`, change: (now) => { now.there[now.open.name] += text; } };
+  }) },
+  'read from the open file': { weight: 2, ...must((view) => isOpen(view) && view.open.read < Buffer.byteLength(view.there[view.open.name]), (random) => {
+    const n = random.pick([1, 3, 500, 1e6]);
+    return { text: `s.ReadFileBytes(o.handle, ${n})`, change: (now, bytes) => {
+      const expected = Buffer.from(now.there[now.open.name]).subarray(now.open.read, now.open.read + n);
+      if (!Buffer.isBuffer(bytes) || !bytes.equals(expected)) now.fault ??= 'read';
+      now.open.read += expected.length;
+    } };
+  }) },
+  'sftp size': asks(has('there'), (random, view) => {
+    const name = some(random, view.there);
+    return { text: `s.GetFileSize64(there + ${literal(name)}, true, false)`, answer: (now) => Buffer.byteLength(now.there[name]) };
+  }),
+  'ftp size': asks(has('there'), (random, view) => {
+    const name = some(random, view.there);
+    return { text: `f.GetSizeByName64(${literal(name)})`, answer: (now) => Buffer.byteLength(now.there[name]) };
+  }),
+  'ftp text': asks(has('there'), (random, view) => {
+    const name = some(random, view.there);
+    return { text: `f.GetRemoteFileTextC(${literal(name)}, 'utf-8')`, answer: (now) => now.there[name] };
+  }),
+  'ftp count': asks(always, () => ({ text: '(f.ClearDirCache(), f.GetDirCount())', answer: (now) => Object.keys(now.there).length })),
+  'sftp connects again': must(always, () => ({ text: '(s.Disconnect(), connectSftp())', change: (now) => { now.open = null; } })),
+  'ftp connects again': must(always, () => ({ text: '(f.Disconnect(), connectFtp())' })),
+  'sftp gives up half-way': { make: (random, view) => ({ text: `giveUp()`, then: (now) => { now.open = null; } }) },
+};
+
+module.exports = {
+  steps,
+  open: trees.open,
+  async begin(world) {
+    for (const folder of [world.here, world.there]) {
+      fs.rmSync(folder, { recursive: true, force: true });
+      fs.mkdirSync(folder);
+    }
+    const [s, f] = [new SFtp(), Object.assign(new Ftp2(), world.ftp.login)];
+    const folders = { here: `${world.here}/`, there: `${world.there}/` };
+    const use = {
+      ...folders, s, f, texts, o: {},
+      sb: (text) => { const made = new StringBuilder(); made.Append(text); return made; },
+      connectSftp: () => s.Connect('127.0.0.1', world.ssh) && s.AuthenticatePk('root', world.key) && s.InitializeSftp(),
+      connectFtp: () => f.Connect() && f.ChangeRemoteDir('there'),
+      other: (name, text) => fs.writeFileSync(folders.there + name, text),
+      cut(from, name, to, size) {
+        fs.rmSync(`${folders.here}.${name}.unfinished`, { force: true });
+        fs.writeFileSync(to + name, fs.readFileSync(from + name, 'utf8').slice(0, size));
+      },
+      // A download that the script ends, and the call after it.
+      giveUp() {
+        fs.writeFileSync(`${folders.there}long`, 'l'.repeat(5e6));
+        let calls = 0;
+        s.PercentDone = () => ++calls > 2;
+        const ok = s.DownloadFileByName(`${folders.there}long`, `${folders.here}long`);
+        s.PercentDone = undefined;
+        const left = fs.existsSync(`${folders.here}long`);
+        for (const file of [`${folders.there}long`, `${folders.here}long`, `${folders.here}.long.unfinished`]) fs.rmSync(file, { force: true });
+        if (!s.IsConnected) use.connectSftp();
+        return ok || !left;
+      },
+    };
+    use.connectSftp();
+    use.connectFtp();
+    return { names: use, view: { here: {}, there: {}, open: null }, end: () => { s.Disconnect(); f.Disconnect(); } };
+  },
+  async judge({ view }, world) {
+    if (view.fault) return [view.fault];
+    const read = (folder) => Object.fromEntries(fs.readdirSync(folder).filter((name) => !name.endsWith('.unfinished')).map((name) => [name, fs.readFileSync(`${folder}/${name}`, 'utf8')]));
+    return ['here', 'there'].filter((side) => !isDeepStrictEqual({ ...read(world[side]) }, { ...view[side] }));
+  },
+};
