@@ -56,7 +56,7 @@ FUZZ(sftp_answers, const uint8_t* data, size_t size) {
       break;
     case 1: {
       std::vector<SftpEntry> entries;
-      if (client.openDir(false, "a", text, sp, log)) client.readDir(false, text, entries, sp, log);
+      if (client.openDir(false, "a", text, sp, log)) client.readDir(false, text, FileMatchingSpec(), entries, sp, log);
       break;
     }
     case 2: {

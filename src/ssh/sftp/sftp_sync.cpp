@@ -131,6 +131,7 @@ bool SftpSync::enterLater(const SftpEntry& entry, const RemoteDir& directory, co
   // Behind a link to a disk that is not mounted nothing is missing.
   if (exists && here.isLink && here.kind != FileKind::Directory)
     return leaveOut(relativePath, "The local directory is a link that leads nowhere.");
+  if (m_dirModes.size() >= kMostEntries) return refuse("There are too many directories on the server.", m_log);
   m_dirModes[relativePath] = entry.attr.validFlags & kAttrPermissions ? (entry.attr.permissions & 0777) | 0700 : 0777;
   if (!m_directories.add({relativePath, directory.bytes + entry.bytes + "/", directory.depth + 1}, m_log)) return false;
   if (exists || !m_options.createAllLocalDirs || m_deletesRemote) return true;
