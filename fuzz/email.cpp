@@ -49,13 +49,13 @@ FUZZ(email, const uint8_t* data, size_t size) {
   readAll(*email, *certs);
   if (data[0] & 8) email->chooseTransferEncodings(log);
   DataBuffer mime, body;
-  email->assembleMimeBodyDb(mime, nullptr, log);
+  email->assembleMimeBodyDb(mime, MailForm::Message, log);
   readAll(*Email2::createFromMimeDb(*common, mime.view(), true, false, *certs, log), *certs);
   StringBuffer xml;
   email->getEmailXmlText(true, xml, log);
 
   // The first copy shares the bodies, so it is written before they change.
-  email->clone_v3(true, log)->assembleMimeBodyDb(mime, "QXX-", log);
+  email->clone_v3(true, log)->assembleMimeBodyDb(mime, MailForm::Draft, log);
   const Email2::Part answer = email->clone_v3(false, log), page = email->cloneToMht2(text.substr(0, 1000), log);
   answer->convertToReply(log);
   answer->dropAttachments();
@@ -68,7 +68,7 @@ FUZZ(email, const uint8_t* data, size_t size) {
   email->removeAttachedMessages();
   email->dropRelatedItems();
   email->setHeaderField("Content-Type", std::string(text.substr(0, 100)).c_str(), false, log);
-  for (Email2* each : {email.get(), answer.get(), page.get()}) each->assembleMimeBodyDb(mime, "QXX-", log);
+  for (Email2* each : {email.get(), answer.get(), page.get()}) each->assembleMimeBodyDb(mime, MailForm::Draft, log);
 }
 
 // Whom a bounce is about is somebody whom it names.

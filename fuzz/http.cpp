@@ -73,7 +73,7 @@ FUZZ(http_response, const uint8_t* data, size_t size) {
   options.m_cookieDir.setFromUtf8("memory");
   _qxCookieJar cookies;
   result.m_responseHeader.getCookies(cookies, "h.test", log);
-  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).saveCookies("h.test", cookies, nullptr, log);
+  CookieMgr(options.m_cookieDir.view(), &options.m_memoryCookies).saveCookies("h.test", true, cookies, nullptr, log);
   _qxHttpRequest request;
   RequestHead head;
   require(generateRequestHeader(request, {.host = "h.test"}, false, {}, options, {}, head, nullptr, log));
