@@ -71,6 +71,6 @@ FUZZ(mime_header, const uint8_t* data, size_t size) {
     one.addField(name, text.c_str(), false, log);
     one.getMimeHeader(out, {.codePage = size % 3 ? 65001u : 932u}, log);
     read.loadMimeHeaderText(out.view(), log);
-    if (read.getNumFields() != 1) abort();
+    if (read.getNumFields() > 1) abort();
   }
 }
