@@ -435,6 +435,8 @@ class ClsFtp2 : public _clsTls {
   bool simpleCommand(const char* method, const char* verb, const XString& path, const char* tag, ProgressEvent* events);
   bool reply(const char* method, const char* command, bool whole, XString& out, ProgressEvent* events);
 
+  bool deleteListed(const FtpListing& listing, std::string_view pattern, int32_t& numDeleted, SocketParams& sp,
+                    LogBase& log);  // false: not all of them
   template <class Use>
   bool withEntry(const char* method, int32_t index, ProgressEvent* events, Use use);
   int64_t sizeAt(int32_t index, bool& found, SocketParams& sp, LogBase& log);

@@ -91,6 +91,27 @@ bool ClsFtp2::SetRemoteFileDt(ClsDateTime* time, const XString& path, ProgressEv
   return frame.done(setTime(seconds, path, frame.sp, frame.log));
 }
 
+bool ClsFtp2::deleteListed(const FtpListing& listing, std::string_view pattern, int32_t& numDeleted, SocketParams& sp,
+                           LogBase& log) {
+  bool all = true;
+  for (const FtpEntry& entry : listing.entries) {
+    if (entry.kind == FtpEntry::Directory || entry.kind == FtpEntry::Special || !listing.matches(entry, pattern))
+      continue;
+    if (!entry.isSafeInCommands()) {
+      log.LogError("Unsafe name in listing.");
+      log.LogData("name", entry.name.c_str());
+      all = false;
+    } else if (m_ftp.accepted("DELE " + entry.inCommand(), sp, log)) {
+      ++numDeleted;
+    } else {
+      all = false;
+      if (!m_ftp.connection()) return false;
+    }
+    if (sp.abortCheck(log)) return false;
+  }
+  return all;
+}
+
 int32_t ClsFtp2::DeleteMatching(const XString& pattern, ProgressEvent* events) {
   Frame frame(*this, "DeleteMatching", events);
   frame.log.LogDataX("pattern", pattern);
@@ -99,29 +120,16 @@ int32_t ClsFtp2::DeleteMatching(const XString& pattern, ProgressEvent* events) {
     frame.log.LogError("The pattern is empty. To delete all files, say \"*\".");
     return -1;
   }
-  FtpListing listing;
-  if (!m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log)) return -1;
-  m_ftp.dropListing();
   const std::string wanted(pattern.view());
   int32_t numDeleted = 0;
   bool all = true;
-  for (const FtpEntry& entry : listing.entries) {
-    if (entry.kind == FtpEntry::Directory || entry.kind == FtpEntry::Special || !listing.matches(entry, wanted))
-      continue;
-    if (!entry.isSafeInCommands()) {
-      frame.log.LogError("Unsafe name in listing.");
-      frame.log.LogData("name", entry.name.c_str());
-      all = false;
-    } else if (m_ftp.accepted("DELE " + entry.inCommand(), frame.sp, frame.log)) {
-      ++numDeleted;
-    } else {
-      all = false;
-      if (!m_ftp.connection()) break;
-    }
-    if (frame.sp.abortCheck(frame.log)) {
-      all = false;
-      break;
-    }
+  for (bool isCut = true; all && isCut;) {  // some servers list a large directory in parts
+    FtpListing listing;
+    const int32_t before = numDeleted;
+    if (!m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log)) return -1;
+    m_ftp.dropListing();
+    isCut = listing.isCut;
+    all = deleteListed(listing, wanted, numDeleted, frame.sp, frame.log) && !(isCut && numDeleted == before);
   }
   if (!all) frame.log.LogError("Not all files deleted");
   frame.done(all);
@@ -397,8 +405,7 @@ bool ClsFtp2::GetXmlDirListing(const XString& pattern, XString& out, ProgressEve
   frame.log.LogData("dirListingCharset", std::string(m_ftp.listingCharset()).c_str());
   frame.log.LogDataX("pattern", pattern);
   FtpListing listing;
-  if (!frame.begun() || !m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, frame.sp, frame.log))
-    return frame.done(false);
+  if (!frame.begun() || !m_ftp.fetchAll(listing, frame.sp, frame.log)) return frame.done(false);
   StringBuffer xml("<remoteDir>");
   for (const FtpEntry& entry : listing.entries) {
     if (listing.matches(entry, pattern.view())) FtpTree::entryToXml(entry, true, xml);

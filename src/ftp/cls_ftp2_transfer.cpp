@@ -123,7 +123,7 @@ int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, Prog
   }
   int32_t numFiles = 0;
   uint64_t numBytes = 0;
-  bool all = true;
+  bool all = !listing.isCut || refuse("The FTP server lists only a part of the directory.", log);
   for (const FtpEntry& entry : listing.entries) {
     if (entry.kind == FtpEntry::Directory || entry.kind == FtpEntry::Special) continue;
     if (!listing.matches(entry, pattern.view())) continue;

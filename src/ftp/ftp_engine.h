@@ -174,7 +174,8 @@ class _qxFtp2 {
   bool receiveText(std::string_view command, DataBuffer& out, SocketParams& sp, LogBase& log, bool* isCut = nullptr);
   // Trees have the names that begin with a dot. For a deletion also the links that lead nowhere.
   enum class For : uint8_t { Reading, Tree, Deletion };
-  bool fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log);
+  bool fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log);  // perhaps cut by the server
+  bool fetchAll(FtpListing& out, SocketParams& sp, LogBase& log);
   bool loadListing(SocketParams& sp, LogBase& log);  // the one that questions by index ask, fetched once
   FtpEntry* entryAt(int32_t index);
   const FtpEntry* entryNamed(std::string_view name);  // null also after a change

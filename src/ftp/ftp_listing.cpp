@@ -82,8 +82,12 @@ bool _qxFtp2::receiveTextOnce(std::string_view line, DataBuffer& out, bool& ends
          refuse("The listing has too many lines.", log);
 }
 
+bool _qxFtp2::fetchAll(FtpListing& out, SocketParams& sp, LogBase& log) {
+  return fetchEntries(out, For::Reading, sp, log) &&
+         (!out.isCut || refuse("The FTP server lists only a part of the directory.", log));
+}
+
 bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBase& log) {
-  bool* const isCut = purpose == For::Reading ? nullptr : &out.isCut;
   DataBuffer text;
   FtpListForm form = FtpListForm::List;
   const bool names = m_preferNlst && purpose == For::Reading;
@@ -94,7 +98,7 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
   }
   const bool isUnix = findNoCase(m_system, "UNIX") != m_system.npos;
   if (m_allowMlsd && m_features.mlst && !names && !(isUnix && purpose == For::Deletion)) {
-    if (receiveText("MLSD", text, sp, log, isCut)) {
+    if (receiveText("MLSD", text, sp, log, &out.isCut)) {
       form = FtpListForm::Facts;
     } else if (m_control && m_lastReply.code >= 500 && m_lastReply.code <= 504) {
       m_features.mlst = false;
@@ -104,7 +108,10 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
   }
   if (form == FtpListForm::List) {
     if (names) form = FtpListForm::Names;
-    if (!receiveText(names ? "NLST" : isUnix && purpose != For::Reading ? "LIST -a" : "LIST", text, sp, log, isCut))
+    if (!receiveText(names                               ? "NLST"
+                     : isUnix && purpose != For::Reading ? "LIST -a"
+                                                         : "LIST",
+                     text, sp, log, &out.isCut))
       return false;
   }
   out.parse(text.view(), form, listingCodePage(), currentUnixTime());
@@ -122,7 +129,7 @@ void _qxFtp2::dropListing() {
 bool _qxFtp2::loadListing(SocketParams& sp, LogBase& log) {
   if (m_listingLoaded) return true;
   FtpListing found;
-  if (!fetchEntries(found, For::Reading, sp, log)) return refuse("Failed to get directory contents", log);
+  if (!fetchAll(found, sp, log)) return refuse("Failed to get directory contents", log);
   dropListing();
   std::erase_if(found.entries, [&](const FtpEntry& entry) { return !found.matches(entry, m_listPattern); });
   m_listing = std::move(found);

@@ -285,7 +285,7 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
   const bool isDoubtful = (transfer.endsOddly || m_modeZ) && !how.append && type == 'I';
   const bool ok = isComplete && (!isDoubtful || hasWhole(path, int64_t(m_bytesSent), sp, log));
   const bool hasCrc = check && source.m_bytesRead != 0;  // servers give none for an empty file
-  return ok && (!hasCrc || checkCrc(path, source.getFinalCrc(), sp, log));
+  return ok && (!hasCrc || checkCrc(path, source.getFinalCrc(), sp, log)) && hasName(path, sp, log);
 }
 
 bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload how, SocketParams& sp, LogBase& log) {

@@ -119,9 +119,12 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
 
 test('a folder that the server lists only in part is emptied all the same', { skip: lacks('pureftpd') }, async (t) => {
   const server = await start('pureftpd', t, { '-L': '10:3' });
-  plant(server.root, Object.fromEntries(Array.from({ length: 35 }, (_, i) => [`f${i}`, 'x'])));
+  const fill = () => plant(server.root, Object.fromEntries(Array.from({ length: 35 }, (_, i) => [`f${i}`, 'x'])));
+  fill();
   const ftp = connect(server);
-  assert.deepStrictEqual([ftp.GetDirCount(), ftp.DownloadTree(dir('part'))], [-1, false]);
+  assert.deepStrictEqual([ftp.GetDirCount(), ftp.DownloadTree(dir('part')), ftp.DeleteMatching('*')], [-1, false, 35]);
+  assert.strictEqual(ftp.PutFileFromTextData(' a', 'x', 'utf-8'), false); // it makes "_a" of that
+  fill();
   must(ftp, 'DeleteTree');
   assert.deepStrictEqual(fs.readdirSync(server.root), []);
 });
