@@ -2559,7 +2559,7 @@ export class Ftp2 extends ReportingObject {
   ClearDirCache(): void;
   /** Empties `SessionLog`. */
   ClearSessionLog(): void;
-  /** Connects and logs in. */
+  /** Connects and logs in. A refused login also gives `ConnectFailReason` 7; `ConnectVerified` is true then. */
   Connect(): boolean;
   /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
   ConnectAsync(): Task;

@@ -225,7 +225,7 @@ class ClsFtp2 : public _clsTls {
 
   // ---- the session: cls_ftp2.cpp ----
 
-  /// Connects and logs in.
+  /// Connects and logs in. A refused login also gives `ConnectFailReason` 7; `ConnectVerified` is true then.
   bool Connect(ProgressEvent* events);
   /// Connects without a login: `LoginAfterConnectOnly` does the rest.
   bool ConnectOnly(ProgressEvent* events);

@@ -64,6 +64,16 @@ test('an abort ends the wait, and the session', async (t) => {
   assert.strictEqual(ftp.IsConnected, false);
 });
 
+test('a refused login is told apart from a refused connection', async (t) => {
+  const peer = await playServer(t, [...login.slice(0, 4), '530 no\r\n', Infinity]);
+  const ftp = Object.assign(new Ftp2(), quiet, { Hostname: '127.0.0.1', Username: 'joe', Password: 'Secret1' });
+  for (const [port, reached] of [[peer.port, true], [await freePort(), false]]) {
+    ftp.Port = port;
+    assert.strictEqual(ftp.Connect(), false);
+    assert.deepStrictEqual([ftp.ConnectFailReason, ftp.ConnectVerified, ftp.LoginVerified], [7, reached, false]);
+  }
+});
+
 test('a refused TLS never goes on in the clear', async (t) => {
   const refuses = [
     [['220 hi\r\n', /^AUTH TLS\r\n/, '502 no\r\n', Infinity], { AuthTls: true }],
