@@ -30,7 +30,7 @@ class EmailPeers : public testing::Test {
     return std::system(("set -e; cd " + folder.string() + "; exec 2>errors; " + commands).c_str()) == 0;
   }
   bool describe(const char* what) const {
-    const std::string script = (fs::path(TEST_DATA) / "../peers/mail/mail_peer.py").string();
+    const std::string script = fs::absolute(TEST_DATA "/../peers/mail/mail_peer.py").string();
     return run("python3 " + script + " " + what + " .");
   }
   std::string content(const std::string& name) const {
