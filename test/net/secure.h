@@ -30,7 +30,7 @@ struct Secure {
     Call call;
     listener->initTlsServer(serverChain(), call.log);
     EXPECT_TRUE(listener->bindAndListen(*settings, port, 5, call.sp, call.log)) << call.text();
-    if (through) client->setSshTransport(through, tolvane::kNoSshChannel);
+    if (through) settings->m_sshWay.use(through);
     connect(tls);
   }
   void connect(bool tls) {

@@ -86,18 +86,20 @@ TEST(Tunnel, CarriesPlainAndSecureConnections) {
     // The channel closes, and the SSH connection serves the next target.
     ends.client->sockClose(true, true, MaxWait::ms(1000), nullptr, call.log);
     EXPECT_FALSE(ends.client->isConnected(true, call.log));
-    EXPECT_TRUE(ends.client->isConnected(false, call.log));
     EXPECT_TRUE(road->channels.empty());
     ends.connect(tls);
     ASSERT_TRUE(ends.server);
     say(ends.server, "again\n");
     EXPECT_EQ(hear(ends.client), "again\n");
 
-    const Ref<Socket2> second = ends.client->cloneForNewSshChannel(call.log);
-    EXPECT_EQ(bool(second), !tls);  // below TLS the SSH connection is not this object's own
-    ends.client->sshCloseTunnel(call.sp, call.log);
+    // Without it nothing is connected, until the settings do without.
+    road->connected = false;
+    EXPECT_FALSE(ends.client->socket2Connect("localhost", ends.port, tls, *ends.settings, MaxWait::ms(1000), call.sp,
+                                             call.log));
+    EXPECT_TRUE(call.logged("nothing goes past it"));
+    ends.settings->m_sshWay.close(call.sp, call.log);
+    ends.connect(tls);
     EXPECT_FALSE(ends.client->isSshTunnel());
-    EXPECT_TRUE(road->connected);  // there are other users
   }
 }
 
@@ -127,11 +129,9 @@ TEST(Tunnel, TheEndOfAChannel) {
   StringBuffer line;
   EXPECT_FALSE(hearUntil("\n", *ends.client, line, MaxWait::ms(1000), call.sp, call.log));
   EXPECT_STREQ(line.getString(), "last words");
-  EXPECT_FALSE(ends.client->isSshTunnel());
   EXPECT_FALSE(ends.client->sendBytesChecked("x", 1, MaxWait::ms(1000), call.sp, call.log));
 
   ends.listener->sockCloseNoLog(true, true, MaxWait::ms(1), nullptr);
-  ends.client->setSshTransport(Ref<SshRoad>(road.get()), kNoSshChannel);
   EXPECT_FALSE(
       ends.client->socket2Connect("localhost", ends.port, false, *ends.settings, MaxWait::ms(1000), call.sp, call.log));
   EXPECT_EQ(call.sp.m_failReason, kFailRejected);

@@ -54,16 +54,11 @@ void ClsSocket::forgetConnection() {
   m_tlsServerReady = false;
 }
 
-// The call that asks uses the connection, too.
-bool ClsSocket::checkRecreate(bool keepSshTunnel, SocketParams& sp, LogBase& log) {
+// The call that asks counts, too.
+bool ClsSocket::forgetUnused(LogBase& log) {
   if (m_connection && m_numCalls > 1) return refuse("Cannot recreate socket because it is in use.", log);
-  if (m_connection && keepSshTunnel && m_connection->isSshTunnel()) {
-    const Ref<Socket2> tunnel = m_connection;
-    tunnel->sockClose(true, true, m_maxReadIdle, sp.m_monitor, log);
-  } else {
-    forgetConnection();
-  }
-  return ensureSocket2();
+  forgetConnection();
+  return true;
 }
 
 // ---- connecting ----
@@ -72,6 +67,7 @@ bool ClsSocket::Connect(const XString& host, int32_t port, bool tls, int32_t max
   SocketCall call(selected(), "Connect_Socket", events);
   XString name;
   name.copyFromX(host);
+  call.connection = {};  // the last one ends first: some servers talk to one client at a time
   return call.done(
       call.socket.clsSocketConnect(name, uint32_t(port), tls, MaxWait::ofScript(maxWaitMs), call.sp, call.log));
 }
@@ -109,7 +105,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   log.LogDataUint32("port", port);
   log.LogDataBool("tls", tls);
   log.LogDataUint32("maxWaitMs", maxWait.inMs());
-  if (!checkRecreate(true, sp, log)) return failed(kFailInternal);
+  if (!forgetUnused(log) || !ensureSocket2()) return failed(kFailInternal);
 
   m_connectTimeout = maxWait;
   const bool sameHost = StringBuffer(host.view()).equalsIgnoreCase(m_lastHost.c_str());
@@ -122,7 +118,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   connection->setIdleTimeout(m_maxReadIdle);
   sp.m_tlsSession = nullptr;
   if (!connected) {
-    if (m_connection.get() == connection.get() && !connection->isSshTunnel()) forgetConnection();
+    if (m_connection.get() == connection.get()) forgetConnection();
     return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(kFailInternal));
   }
   if (m_tcpNoDelay) connection->setTcpNoDelay(true, log);
@@ -204,11 +200,8 @@ void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& 
     log.LogError("No connection to close");
     return;
   }
-  if (connection->isSshTunnel()) {
-    log.LogInfo("The SSH tunnel remains open for new tunneled connections...");
-  } else {
-    forgetConnection();  // from now on nobody begins to use it
-  }
+  if (m_sshWay.isSet()) log.LogInfo("The SSH tunnel remains open for new tunneled connections...");
+  forgetConnection();  // from now on nobody begins to use it
   connection->sockClose(true, true, maxWait, monitor, log);
 }
 
@@ -216,6 +209,7 @@ void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& 
 
 void ClsSocket::copySettingsFrom(ClsSocket& other) {
   copyTlsSettingsFrom(other);
+  m_sshWay = other.m_sshWay;
   m_maxReadIdle = other.m_maxReadIdle;
   m_maxSendIdle = other.m_maxSendIdle;
   m_heartbeatMs = other.m_heartbeatMs.load();

@@ -200,7 +200,7 @@ class ClsSocket : public _clsTls {
   ClsSocket* SshOpenChannel(const XString& host, int32_t port, bool tls, int32_t maxWaitMs, ProgressEvent* events);
   /// Closes the connection to the SSH server.
   bool SshCloseTunnel(ProgressEvent* events);
-  void useSshTransport(const Ref<SshRoad>& road, LogBase& log);  // that is connected and logged in; under the lock
+  bool useSshTransport(const Ref<SshRoad>& road);  // that is connected and logged in; under the lock
 
   // ---- other things ----
   /// The address of a host.
@@ -306,7 +306,7 @@ class ClsSocket : public _clsTls {
 
   // ---- for other classes ----
   Ref<Socket2> getSocket2();
-  Ref<SshRoad> getSshTransport(LogBase& log);  // the SSH connection below; none: the log says so
+  Ref<SshRoad> getSshTransport(LogBase& log);  // through which connections run; none: the log may say why
   struct Target {
     std::string host;
     uint32_t port = 0;
@@ -316,7 +316,7 @@ class ClsSocket : public _clsTls {
   // A host that is a URL is replaced by the URL's host.
   bool clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool bindAndListen(uint32_t& port, int backlog, SocketParams& sp, LogBase& log);
-  int32_t bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort, int backlog, SocketParams& sp, LogBase& log);
+  int32_t bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort, int backlog, LogBase& log);
   void closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log);
 
  private:
@@ -342,8 +342,8 @@ class ClsSocket : public _clsTls {
   // These need the lock.
   void copySettingsFrom(ClsSocket& other);
   bool ensureSocket2();
-  bool checkRecreate(bool keepSshTunnel, SocketParams& sp, LogBase& log);
-  bool prepareListening(SocketParams& sp, LogBase& log);
+  bool forgetUnused(LogBase& log);  // false: other calls use the connection
+  bool prepareListening(LogBase& log);
   bool takeConnection(ClsSocket& from, LogBase& log);
   void forgetConnection();
 

@@ -14,16 +14,15 @@ bool ClsSocket::BindAndListen(int32_t port, int32_t backlog, ProgressEvent* even
 
 int32_t ClsSocket::BindAndListenPortRange(int32_t firstPort, int32_t lastPort, int32_t backlog, ProgressEvent* events) {
   SocketCall call(selected(), "BindAndListenPortRange", events);
-  const int32_t port =
-      call.socket.bindAndListenPortRange(uint32_t(firstPort), uint32_t(lastPort), backlog, call.sp, call.log);
+  const int32_t port = call.socket.bindAndListenPortRange(uint32_t(firstPort), uint32_t(lastPort), backlog, call.log);
   call.done(port != -1);
   return port;
 }
 
 // InitSslServer has prepared a connection with a certificate.
-bool ClsSocket::prepareListening(SocketParams& sp, LogBase& log) {
+bool ClsSocket::prepareListening(LogBase& log) {
   m_listenPort = m_backlog = 0;
-  if (!(m_tlsServerReady && m_connection) && !checkRecreate(false, sp, log)) return false;
+  if (!(m_tlsServerReady && m_connection) && !(forgetUnused(log) && ensureSocket2())) return false;
   m_connection->setReuseAddr(m_reuseAddr);
   m_connection->setKeepAlive(m_keepAlive);
   return true;
@@ -35,7 +34,7 @@ bool ClsSocket::bindAndListen(uint32_t& port, int backlog, SocketParams& sp, Log
   const LogContextExitor context(log, "bindAndListen");
   log.LogDataUint32("port", port);
   log.LogDataLong("backlog", backlog);
-  if (!prepareListening(sp, log)) return false;
+  if (!prepareListening(log)) return false;
   const Ref<Socket2> connection = m_connection;
   if (!connection->bindAndListen(*this, port, backlog, sp, log)) return false;
   log.LogDataUint32("listenPort", port);
@@ -44,15 +43,14 @@ bool ClsSocket::bindAndListen(uint32_t& port, int backlog, SocketParams& sp, Log
   return true;
 }
 
-int32_t ClsSocket::bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort, int backlog, SocketParams& sp,
-                                          LogBase& log) {
+int32_t ClsSocket::bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort, int backlog, LogBase& log) {
   const LendableLock lendable(*this);
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "bindAndListenPortRange");
   log.LogDataUint32("startPort", firstPort);
   log.LogDataUint32("endPort", lastPort);
   log.LogDataLong("backlog", backlog);
-  if (!prepareListening(sp, log)) return -1;
+  if (!prepareListening(log)) return -1;
   const Ref<Socket2> connection = m_connection;
   uint32_t port = 0;
   if (!connection->bindAndListenPortRange(*this, firstPort, lastPort, backlog, port, log)) return -1;

@@ -10,24 +10,21 @@ namespace tolvane {
 
 Ref<SshRoad> ClsSocket::getSshTransport(LogBase& log) {
   const LogContextExitor context(log, "getSshTransport");
-  const Ref<Socket2> connection = getSocket2();
-  return connection ? connection->getSshTransport() : Ref<SshRoad>();
+  const CritSecExitor lock(this);
+  return m_sshWay.isSet() ? m_sshWay.road(log) : Ref<SshRoad>();
 }
 
-void ClsSocket::useSshTransport(const Ref<SshRoad>& road, LogBase& log) {
-  ensureSocket2();
-  m_connection->setSshTransport(road, kNoSshChannel);
-  if (log.m_verboseLogging) m_connection->logConnectionType(log);
+bool ClsSocket::useSshTransport(const Ref<SshRoad>& road) {
+  forgetConnection();
+  return m_sshWay.use(road);
 }
 
 bool ClsSocket::UseSsh(ClsSsh* ssh) {
   MethodFrame frame(*this, "UseSsh");
   if (!checkObjectArg(ssh, frame.log)) return frame.done(false);
-  const Ref<SshTransport> transport = ssh->getSshTransport();
-  if (!transport)
+  if (!useSshTransport(Ref<SshRoad>(ssh->getSshTransport().get())))
     return frame.done(
         refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
-  useSshTransport(Ref<SshRoad>(transport.get()), frame.log);
   ssh->put_StderrToStdout(false);
   return frame.done(true);
 }
@@ -38,39 +35,43 @@ bool ClsSocket::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* 
   self.m_connectFailReason = kConnected;
   call.log.LogDataX("sshHostname", host);
   call.log.LogDataLong("port", port);
-  if (!self.checkRecreate(false, call.sp, call.log)) {
-    self.m_connectFailReason = kFailInternal;
-    return call.done(false);
+  self.m_connectFailReason = kFailInternal;
+  call.connection = {};
+  if (!self.forgetUnused(call.log)) return call.done(false);
+  call.sp.m_failReason = kConnected;
+  const bool opened = self.m_sshWay.open(host.view(), uint32_t(port), self, self.m_maxReadIdle, call.sp, call.log);
+  if (opened || call.sp.m_failReason != kConnected) self.m_connectFailReason = call.sp.m_failReason;
+  const Ref<SshRoad> road = opened ? self.m_sshWay.road(call.log) : Ref<SshRoad>();
+  if (const auto socket = road ? road->getUnderlyingSocket() : nullptr) {
+    socket->setKeepAlive(self.m_keepAlive);
+    socket->logSocketOptions(call.log);
   }
-  const Ref<Socket2> connection = self.m_connection;
-  if (!connection->sshTunnel(host.view(), uint32_t(port), self, call.sp, call.log)) {
-    if (self.m_connection.get() == connection.get()) self.forgetConnection();
-    self.m_connectFailReason = call.sp.m_failReason != kConnected ? call.sp.m_failReason : uint32_t(kFailInternal);
-    return call.done(false);
-  }
-  if (self.m_tcpNoDelay) connection->setTcpNoDelay(true, call.log);
-  if (self.m_keepAlive) connection->setKeepAlive(true);
-  connection->logSocketOptions(call.log);
-  return call.done(true);
+  return call.done(opened);
 }
 
 bool ClsSocket::SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
   SocketCall call(selected(), "SshAuthenticatePw", events, &ClsSocket::m_sendFailReason);
-  return call.done(call.takeReading() && call.takeWriting() && call.hasConnection() &&
-                   call.connection->sshAuthenticatePw(login.view(), password.view(), call.sp, call.log));
+  return call.done(call.takeReading() && call.takeWriting() &&
+                   call.socket.m_sshWay.logIn(login.view(), password.view(), call.sp, call.log));
 }
 
 bool ClsSocket::SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events) {
   SocketCall call(selected(), "SshAuthenticatePk", events, &ClsSocket::m_sendFailReason);
   _qxPublicKey copy;
-  return call.done(call.takeReading() && call.takeWriting() && call.hasConnection() && checkObjectArg(key, call.log) &&
+  return call.done(call.takeReading() && call.takeWriting() && checkObjectArg(key, call.log) &&
                    key->copyToPublicKey(copy, call.log) &&
-                   call.connection->sshAuthenticatePk(login.view(), copy, call.sp, call.log));
+                   call.socket.m_sshWay.logIn(login.view(), copy, call.sp, call.log));
 }
 
 bool ClsSocket::SshCloseTunnel(ProgressEvent* events) {
   SocketCall call(selected(), "SshCloseTunnel", events, &ClsSocket::m_sendFailReason);
-  return call.done(call.hasConnection() && call.connection->sshCloseTunnel(call.sp, call.log));
+  ClsSocket& self = call.socket;
+  if (!self.m_sshWay.isSet()) return call.done(call.fail(kNoConnection, "No SSH tunnel to close."));
+  const Ref<Socket2> connection = std::exchange(call.connection, {});
+  self.forgetConnection();
+  if (connection) connection->sockCloseNoLog(true, true, MaxWait::ms(100), call.sp.m_monitor);
+  self.m_sshWay.close(call.sp, call.log);
+  return call.done(true);
 }
 
 // ---- its channels ----
@@ -82,14 +83,12 @@ ClsSocket* ClsSocket::SshOpenChannel(const XString& host, int32_t port, bool tls
     call.log.LogError(why);
     return call.done<ClsSocket>(nullptr);
   };
-  if (!call.connection) return failed("No SSH tunnel for creating a new channel.");
-  if (!call.connection->isSshTunnel()) return failed("Must be an SSH tunnel to create an SSH channel.");
-  auto channel = Ref<ClsSocket>::adopt(call.socket.newSharing(call.connection->cloneForNewSshChannel(call.log)));
+  if (!call.socket.m_sshWay.isSet()) return failed("No SSH tunnel for creating a new channel.");
+  auto channel = Ref<ClsSocket>::adopt(call.socket.newSharing({}));
   XString name;
   name.copyFromX(host);
   const bool connected =
-      channel && channel->m_connection &&
-      channel->clsSocketConnect(name, uint32_t(port), tls, MaxWait::ofScript(maxWaitMs), call.sp, call.log);
+      channel && channel->clsSocketConnect(name, uint32_t(port), tls, MaxWait::ofScript(maxWaitMs), call.sp, call.log);
   return call.done(connected ? channel.release() : nullptr);
 }
 

@@ -64,8 +64,8 @@ bool SocketCall::done(bool ok) {
 
 // What was read ahead can still be received. An SSH connection serves the next channel.
 void SocketCall::dropIfDisconnected() {
-  if (!connection || connection.get() != socket.m_connection.get() || !isOnlyCall() || connection->isSshTunnel() ||
-      connection->isListening() || connection->getReadAheadBuffer()->getViewSize() != 0)
+  if (!connection || connection.get() != socket.m_connection.get() || !isOnlyCall() || connection->isListening() ||
+      connection->getReadAheadBuffer()->getViewSize() != 0)
     return;
   LogNull noLog;
   if (sp.m_connectionClosed || !connection->isConnected(true, noLog)) socket.m_connection = {};

@@ -115,7 +115,7 @@ Ref<ClsSocket> ClsOAuth2::listen(LogBase& log) {
     auto port = uint32_t(std::max(first, 0));
     if (!listener->bindAndListen(port, kBacklog, sp, log)) return {};
   } else {
-    const int32_t port = listener->bindAndListenPortRange(uint32_t(first), uint32_t(last), kBacklog, sp, log);
+    const int32_t port = listener->bindAndListenPortRange(uint32_t(first), uint32_t(last), kBacklog, log);
     if (port < 1) return {};
     log.LogDataLong("boundPort", port);
     log.LogInfo("Successfully bound to a port, continuing...");

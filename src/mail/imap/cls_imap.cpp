@@ -215,30 +215,36 @@ bool ClsImap::UseSshTunnel(ClsSocket* socket) {
   endWaits();
   ImapFrame frame(*this, "UseSshTunnel", nullptr);
   if (!frame.begun() || !checkObjectArg(socket, frame.log)) return frame.done(false);
-  return frame.done(m_engine.useSshTransport(socket->getSshTransport(frame.log)) ||
+  m_engine.releaseConnection();
+  return frame.done(m_sshWay.use(socket->getSshTransport(frame.log)) ||
                     refuse("No SSH tunnel established in the passed-in socket.", frame.log));
 }
 
 bool ClsImap::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events) {
   ImapFrame frame(*this, "SshOpenTunnel", events);
-  return frame.done(frame.begun() && m_engine.sshOpenTunnel(host.view(), uint32_t(port), *this, frame.sp, frame.log));
+  if (!frame.begun()) return frame.done(false);
+  m_engine.releaseConnection();
+  return frame.done(m_sshWay.open(host.view(), uint32_t(port), *this, m_engine.m_readTimeout, frame.sp, frame.log));
 }
 
 bool ClsImap::SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
   ImapFrame frame(*this, "SshAuthenticatePw", events);
-  return frame.done(frame.begun() && m_engine.sshAuthenticatePw(login.view(), password.view(), frame.sp, frame.log));
+  return frame.done(frame.begun() && m_sshWay.logIn(login.view(), password.view(), frame.sp, frame.log));
 }
 
 bool ClsImap::SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events) {
   ImapFrame frame(*this, "SshAuthenticatePk", events);
   _qxPublicKey copy;
   return frame.done(frame.begun() && checkObjectArg(key, frame.log) && key->copyToPublicKey(copy, frame.log) &&
-                    m_engine.sshAuthenticatePk(login.view(), copy, frame.sp, frame.log));
+                    m_sshWay.logIn(login.view(), copy, frame.sp, frame.log));
 }
 
 bool ClsImap::SshCloseTunnel(ProgressEvent* events) {
   ImapFrame frame(*this, "SshCloseTunnel", events);
-  return frame.done(frame.begun() && m_engine.sshCloseTunnel(frame.sp, frame.log));
+  if (!frame.begun()) return frame.done(false);
+  if (m_sshWay.isSet()) m_engine.releaseConnection();
+  m_sshWay.close(frame.sp, frame.log);
+  return frame.done(true);
 }
 
 }  // namespace tolvane

@@ -9,7 +9,8 @@ bool ClsImap::UseSsh(ClsSsh* ssh) {
   endWaits();
   ImapFrame frame(*this, "UseSsh", nullptr);
   if (!frame.begun() || !checkObjectArg(ssh, frame.log)) return frame.done(false);
-  if (!m_engine.useSshTransport(Ref<SshRoad>(ssh->getSshTransport().get()))) {
+  m_engine.releaseConnection();
+  if (!m_sshWay.use(Ref<SshRoad>(ssh->getSshTransport().get()))) {
     return frame.done(
         refuse("No SSH transport exists (the SSH object was not connected to an SSH server).", frame.log));
   }

@@ -223,7 +223,7 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   const bool startTls = m_startTls && !m_ssl;
   if (!socket->socket2Connect(hostName, port, m_ssl, settings, m_readTimeout, sp, log)) {
     sp.logSocketResults("connect", log);
-    if (!socket->isSshTunnel()) m_socket = {};
+    if (m_socket.get() == socket.get()) m_socket = {};
     sessionLogError("Connect Failed.");
     return false;
   }
@@ -275,16 +275,6 @@ void _qxImap::disconnect(SocketParams& sp, LogBase& log) {
   if (!m_socket) return;
   sessionLogInfo("Disconnecting...");
   const Ref<Socket2> socket = m_socket;
-  if (socket->isSshTunnel()) {
-    if (log.m_verboseLogging) log.LogInfo("Closing the SSH channel, if it exists.");
-    SshReadParams params;
-    params.m_idleTimeout = m_readTimeout;
-    socket->sshCloseChannel(params, sp, log);
-    if (socket->isSshTunnel()) return;
-    log.LogError("Lost SSH tunnel when closing the channel.");
-  } else if (log.m_verboseLogging) {
-    log.LogInfo("Closing the non-SSH tunneled IMAP connection.");
-  }
   socket->sockClose(true, true, MaxWait::ms(100), sp.m_monitor, log);
   if (m_socket.get() == socket.get()) m_socket = {};
 }
@@ -327,41 +317,6 @@ bool _qxImap::logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log) {
   sessionLogResponseStart();
   if (!getAnswer(firstLine, sp, log)) return false;
   tellReceived(firstLine, sp, log);
-  return true;
-}
-
-// ---- through SSH ----
-
-bool _qxImap::useSshTransport(const Ref<SshRoad>& road) {
-  if (!road) return false;
-  releaseConnection();
-  m_socket = Socket2::createNew();
-  m_socket->setSshTransport(road, kNoSshChannel);
-  return true;
-}
-
-bool _qxImap::sshOpenTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) {
-  releaseConnection();
-  const Ref<Socket2> socket = m_socket = Socket2::createNew();
-  return socket->sshTunnel(host, port, settings, sp, log);
-}
-
-static constexpr char kNoSsh[] = "No SSH connection established!";
-
-bool _qxImap::sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log) {
-  const Ref<Socket2> socket = m_socket;
-  return socket ? socket->sshAuthenticatePw(login, password, sp, log) : refuse(kNoSsh, log);
-}
-
-bool _qxImap::sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) {
-  const Ref<Socket2> socket = m_socket;
-  return socket ? socket->sshAuthenticatePk(login, key, sp, log) : refuse(kNoSsh, log);
-}
-
-bool _qxImap::sshCloseTunnel(SocketParams& sp, LogBase& log) {
-  const Ref<Socket2> socket = m_socket;
-  if (socket) return socket->sshCloseTunnel(sp, log);
-  if (log.m_verboseLogging) log.LogInfo("No IMAP socket connection exists (no SSH tunnel to be closed).");
   return true;
 }
 

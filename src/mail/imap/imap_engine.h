@@ -77,12 +77,6 @@ class _qxImap {
   bool isConnected(LogBase& log);
   bool logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log);
 
-  bool useSshTransport(const Ref<SshRoad>& road);  // false for none
-  bool sshOpenTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
-  bool sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log);
-  bool sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log);
-  bool sshCloseTunnel(SocketParams& sp, LogBase& log);
-
   Ref<Certificate> getSslServerCert(LogBase& log);
   bool isServerCertVerified();
   void setSoRcvBuf(uint32_t bytes, LogBase& log);

@@ -422,7 +422,8 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void getText(const StringBuffer& record, XString& out);
   void putText(const XString& text, std::string& setting);
   static std::string serverName(const XString& text);
-  bool useRoad(const Ref<SshRoad>& road);  // for both protocols
+  void closeConnections();                 // of both protocols
+  bool useRoad(const Ref<SshRoad>& road);  // for both
 
   // ---- for the SMTP methods, which hold the lock ----
   void autoFixSmtpPort(LogBase& log);

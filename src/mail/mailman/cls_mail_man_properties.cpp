@@ -15,8 +15,7 @@ void ClsMailMan::releaseResources() {
   const CritSecExitor lock(this);
   m_badAddresses.clear();
   m_sentToAddresses.clear();
-  m_smtp.dropConnection();
-  m_pop3.dropConnection();
+  closeConnections();
 }
 
 void ClsMailMan::getText(const std::string& setting, XString& out) {

@@ -53,8 +53,15 @@ bool ClsMailMan::SetPassword(const XString& protocol, ClsSecureString* password)
 
 // ---- one SSH connection for both protocols ----
 
+void ClsMailMan::closeConnections() {
+  LogNull noLog;
+  m_smtp.closeSmtpConnection(noLog);
+  m_pop3.closePopConnection(noLog);
+}
+
 bool ClsMailMan::useRoad(const Ref<SshRoad>& road) {
-  return m_smtp.useSshTransport(road) && m_pop3.useSshTransport(road);
+  closeConnections();
+  return m_sshWay.use(road);
 }
 
 bool ClsMailMan::UseSsh(ClsSsh* ssh) {
@@ -76,15 +83,9 @@ bool ClsMailMan::UseSshTunnel(ClsSocket* socket) {
 
 bool ClsMailMan::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events) {
   CommandFrame frame(*this, "SshOpenTunnel", events);
-  return frame.done(frame.begun() && m_smtp.sshOpenTunnel(host.view(), uint32_t(port), frame.sp, frame.log) &&
-                    m_pop3.useSshTransport(m_smtp.getConnection()->getSshTransport()));
-}
-
-// The connection that runs through SSH, or none.
-static Ref<Socket2> tunnelOf(const SmtpConnImpl& smtp, const Pop3& pop3) {
-  for (const Ref<Socket2>& connection : {smtp.getConnection(), pop3.getConnection()})
-    if (connection && connection->isSshTunnel()) return connection;
-  return {};
+  if (!frame.begun()) return frame.done(false);
+  closeConnections();
+  return frame.done(m_sshWay.open(host.view(), uint32_t(port), *this, m_smtp.m_readTimeout, frame.sp, frame.log));
 }
 
 bool ClsMailMan::SshAuthenticatePk(const XString& login, ClsSshKey* key, ProgressEvent* events) {
@@ -92,27 +93,19 @@ bool ClsMailMan::SshAuthenticatePk(const XString& login, ClsSshKey* key, Progres
   _qxPublicKey copy;
   if (!frame.begun() || !checkObjectArg(key, frame.log) || !key->copyToPublicKey(copy, frame.log))
     return frame.done(false);
-  const Ref<Socket2> tunnel = tunnelOf(m_smtp, m_pop3);
-  return frame.done((tunnel || refuse("No SSH connection established!", frame.log)) &&
-                    tunnel->sshAuthenticatePk(login.view(), copy, frame.sp, frame.log));
+  return frame.done(m_sshWay.logIn(login.view(), copy, frame.sp, frame.log));
 }
 
 bool ClsMailMan::SshAuthenticatePw(const XString& login, const XString& password, ProgressEvent* events) {
   CommandFrame frame(*this, "SshAuthenticatePw", events);
-  if (!frame.begun()) return frame.done(false);
-  const Ref<Socket2> tunnel = tunnelOf(m_smtp, m_pop3);
-  return frame.done((tunnel || refuse("No SSH connection established!", frame.log)) &&
-                    tunnel->sshAuthenticatePw(login.view(), password.view(), frame.sp, frame.log));
+  return frame.done(frame.begun() && m_sshWay.logIn(login.view(), password.view(), frame.sp, frame.log));
 }
 
 bool ClsMailMan::SshCloseTunnel(ProgressEvent* events) {
   CommandFrame frame(*this, "SshCloseTunnel", events);
   if (!frame.begun()) return frame.done(false);
-  if (!m_smtp.getConnection() && frame.log.m_verboseLogging)
-    frame.log.LogInfo("No SMTP socket connection exists (no SSH tunnel to be closed).");
-  for (const Ref<Socket2>& connection : {m_smtp.getConnection(), m_pop3.getConnection()})
-    if (connection) connection->sshCloseTunnel(frame.sp, frame.log);
-  m_smtp.closeQuietly();
+  if (m_sshWay.isSet()) closeConnections();
+  m_sshWay.close(frame.sp, frame.log);
   return frame.done(true);
 }
 

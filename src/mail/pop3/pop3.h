@@ -70,10 +70,8 @@ class Pop3 {
   bool sendRawCommand(std::string_view command, std::string& reply, SocketParams& sp, LogBase& log);
   bool sendQuit(SocketParams& sp, LogBase& log);  // the server deletes what is marked. Closes in any case
   void closePopConnection(LogBase& log);          // without QUIT; an SSH connection below it stays
-  void dropConnection();                          // with what is below it
 
   // Runs through an SSH connection from now on. False for none.
-  bool useSshTransport(const Ref<SshRoad>& transport);
   const Ref<Socket2>& getConnection() const { return m_connection; }
 
   // ---- the mailbox: pop3_mailbox.cpp. What the server has listed counts until the session ends. ----

@@ -55,31 +55,8 @@ void Pop3::closePopConnection(LogBase& log) {
   const LogContextExitor context(log, "closePopConnection");
   m_inTransaction = m_loginIsAsked = false;
   m_mailbox = {};
-  const Ref<Socket2> connection = m_connection;
-  if (!connection) return;
-  const bool isTunnel = connection->isSshTunnel();
-  if (!isTunnel) m_connection = {};
-  connection->sockClose(true, true, isTunnel ? m_readTimeout : kMaxGoodbye, nullptr, log);
-  if (!isTunnel || connection->isSshTunnel()) return;
-  log.LogError("Lost SSH tunnel when closing the channel.");
-  if (m_connection.get() == connection.get()) m_connection = {};
-}
-
-void Pop3::dropConnection() {
-  m_inTransaction = m_loginIsAsked = false;
-  m_mailbox = {};
-  const Ref<Socket2> connection = std::move(m_connection);
-  m_connection = {};
-  LogNull noLog;
-  if (connection) connection->sockClose(true, true, kMaxGoodbye, nullptr, noLog);
-}
-
-bool Pop3::useSshTransport(const Ref<SshRoad>& transport) {
-  if (!transport) return false;
-  dropConnection();
-  m_connection = Socket2::createNew();
-  m_connection->setSshTransport(transport, kNoSshChannel);
-  return true;
+  const Ref<Socket2> connection = std::exchange(m_connection, {});
+  if (connection) connection->sockClose(true, true, kMaxGoodbye, nullptr, log);
 }
 
 bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
@@ -96,11 +73,10 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
   log.LogDataUint32("port", m_port);
   log.LogDataBool("tls", m_ssl);
   log.LogDataUint32("connectTimeoutMs", m_settings.m_connectTimeout.inMs());
-  const Ref<Socket2> connection = m_connection ? m_connection : Socket2::createNew();
-  log.LogDataBool("isInSshTunnel", connection->isSshTunnel());
-  const bool connected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log);
-  m_connection = connected || connection->isSshTunnel() ? connection : Ref<Socket2>();
-  if (!connected) return false;
+  log.LogDataBool("isInSshTunnel", m_settings.m_sshWay.isSet());
+  const Ref<Socket2> connection = Socket2::createNew();
+  if (!connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log)) return false;
+  m_connection = connection;
   log.LogInfo("Connected to POP3 server");
   connection->setTcpNoDelay(true, log);
   connection->setKeepAlive(true);

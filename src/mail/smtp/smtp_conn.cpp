@@ -93,12 +93,8 @@ void SmtpConnImpl::forgetSession() {
 
 void SmtpConnImpl::closeSmtpConnection(LogBase& log) {
   forgetSession();
-  const Ref<Socket2> connection = m_connection;
-  if (!connection) return;
-  const bool isTunnel = connection->isSshTunnel();
-  if (!isTunnel) m_connection = {};
-  connection->sockClose(true, true, isTunnel ? m_readTimeout : MaxWait::ms(60), nullptr, log);
-  if (isTunnel && !connection->isSshTunnel() && m_connection.get() == connection.get()) m_connection = {};
+  const Ref<Socket2> connection = std::exchange(m_connection, {});
+  if (connection) connection->sockClose(true, true, MaxWait::ms(60), nullptr, log);
 }
 
 void SmtpConnImpl::closeQuietly() {
@@ -106,39 +102,14 @@ void SmtpConnImpl::closeQuietly() {
   closeSmtpConnection(noLog);
 }
 
-void SmtpConnImpl::dropConnection() {
-  forgetSession();
-  const Ref<Socket2> connection = std::move(m_connection);
-  m_connection = {};
-  LogNull noLog;
-  if (connection) connection->sockClose(true, true, MaxWait::ms(60), nullptr, noLog);
-}
-
-bool SmtpConnImpl::sshOpenTunnel(string_view host, uint32_t port, SocketParams& sp, LogBase& log) {
-  dropConnection();
-  const Ref<Socket2> connection = Socket2::createNew();
-  connection->setIdleTimeout(m_readTimeout);
-  if (!connection->sshTunnel(host, port, m_settings, sp, log)) return false;
-  m_connection = connection;
-  return true;
-}
-
-bool SmtpConnImpl::useSshTransport(const Ref<SshRoad>& transport) {
-  if (!transport) return false;
-  dropConnection();
-  m_connection = Socket2::createNew();
-  m_connection->setSshTransport(transport, kNoSshChannel);
-  return true;
-}
-
 bool SmtpConnImpl::smtpSocketConnect(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "smtpSocketConnect");
   closeQuietly();
   const std::string host = m_host;
-  const Ref<Socket2> connection = m_connection ? m_connection : Socket2::createNew();
-  const bool isConnected = connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log);
-  m_connection = isConnected || connection->isSshTunnel() ? connection : Ref<Socket2>();
-  if (!isConnected) return failWith("ConnectFailed", "Failed to connect to SMTP server..", log);
+  const Ref<Socket2> connection = Socket2::createNew();
+  if (!connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log))
+    return failWith("ConnectFailed", "Failed to connect to SMTP server..", log);
+  m_connection = connection;
   connection->setTcpNoDelay(true, log);
   connection->setKeepAlive(true);
   if (log.m_verboseLogging) connection->logSocketOptions(log);

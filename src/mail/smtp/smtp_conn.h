@@ -97,14 +97,9 @@ class SmtpConnImpl {
   bool smtpRset(SocketParams& sp, LogBase& log);  // keeps the outcome of what was before it
   bool smtpRawCommand(std::string_view command, SmtpResponse& reply, SocketParams& sp, LogBase& log);  // not checked
   bool sendQuit(ProgressMonitor* monitor, LogBase& log);
-  void closeSmtpConnection(LogBase& log);  // an SSH connection below it stays
+  void closeSmtpConnection(LogBase& log);
   void closeQuietly();
-  void dropConnection();  // with what is below it
   const Ref<Socket2>& getConnection() const { return m_connection; }
-
-  // Through an SSH server from now on.
-  bool sshOpenTunnel(std::string_view host, uint32_t port, SocketParams& sp, LogBase& log);
-  bool useSshTransport(const Ref<SshRoad>& transport);  // false for none
 
   // ---- logging in: smtp_auth.cpp ----
   bool smtpAuthenticate(SocketParams& sp, LogBase& log);

@@ -10,6 +10,7 @@
 #include "core/call/max_wait.h"
 #include "core/string/string_buffer.h"
 #include "core/string/xstring.h"
+#include "net/connection/ssh_way.h"
 
 namespace tolvane {
 
@@ -125,6 +126,8 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   /// Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6
   /// time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
   int32_t get_ConnectFailReason() { return int32_t(read(m_connectFailReason)); }
+
+  SshWay m_sshWay;  // of those classes that have one
 
   // Buffer sizes are given to a socket only when the script has set them. Else the system adapts them to the road.
   uint32_t m_soSndBuf = 262144, m_soRcvBuf = 4194304;

@@ -17,7 +17,6 @@ Socket2::~Socket2() {
   LogNull noLog;
   if (!getSshTransport()) closeLater(*getUnderlyingSocket());
   sockClose(true, false, MaxWait::ms(60), nullptr, noLog);
-  setSshTransport({}, kNoSshChannel);
 }
 
 // ---- the road ----
@@ -187,10 +186,7 @@ void Socket2::endTransferRateChunk(bool receive, ProgressMonitor* monitor) {
   getUnderlyingSocket()->endTransferRateChunk(receive, monitor);
 }
 
-void Socket2::setIdleTimeout(MaxWait time) {
-  m_idleTimeout = time;
-  if (const Ref<SshRoad> road = getSshTransport()) road->setIdleTimeout(time);
-}
+void Socket2::setIdleTimeout(MaxWait time) { m_idleTimeout = time; }
 
 void Socket2::logSocketOptions(LogBase& log) const { getUnderlyingSocket()->logSocketOptions(log); }
 
@@ -198,10 +194,10 @@ void Socket2::logSocketOptions(LogBase& log) const { getUnderlyingSocket()->logS
 
 bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* monitor, LogBase& log,
                         bool force) {
-  if (const Ref<SshRoad> road = getSshTransport()) {
+  if (isSshTunnel()) {
     SocketParams sp(monitor);
     SshReadParams params;
-    params.m_idleTimeout = maxWait.atMost(road->getIdleTimeout());
+    params.m_idleTimeout = params.m_readTimeout = force ? MaxWait::none() : maxWait;
     return sshCloseChannel(params, sp, log);
   }
   const auto tls = tlsChannel();

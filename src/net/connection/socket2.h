@@ -51,10 +51,9 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   ~Socket2() override;  // closes within 60 ms, without a word to a TLS peer
 
   // ---- connecting ----
-  // By the road of the settings: SOCKS, an HTTP proxy, the SSH connection that was attached, or directly.
+  // By the way of the settings: through SSH, SOCKS or an HTTP proxy, or directly.
   bool socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout,
                       SocketParams& sp, LogBase& log);
-  bool connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp, LogBase& log);
   // As STARTTLS: what was read ahead in the clear is dropped. An accepted connection plays the server. The host is sent
   // as the server's name, "" sends none. After a failure the connection is of no use: close it.
   bool convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
@@ -132,20 +131,12 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   bool deflateFromSource(DataSource& source, SocketParams& sp, LogBase& log);  // as one zlib stream
 
   // ---- through SSH ----
-  bool sshTunnel(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
-  bool sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log);
-  bool sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log);
   bool sshOpenChannel(std::string_view host, uint32_t port, uint32_t maxPacket, SshReadParams& params, SocketParams& sp,
                       LogBase& log);
-  bool sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);  // the SSH connection stays
-  bool sshCloseTunnel(SocketParams& sp, LogBase& log);
   void setSshTransport(const Ref<SshRoad>& transport, uint32_t channel);
-  Ref<Socket2> cloneForNewSshChannel(LogBase& log);
   Ref<SshRoad> getSshTransport() const;
   uint32_t getSshChannelNum() const;  // kNoSshChannel without one
   Ref<SshRoad> takeSshTransport();    // which this object forgets
-  void dropSshTransport();
-  void releaseSshTransport(SocketParams& sp, LogBase& log);  // its last user disconnects it
 
   // ---- state ----
   // With checkChannel, the channel has to be open too, not only the SSH connection.
@@ -218,6 +209,10 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void beginConnecting(std::string_view host, uint32_t port, LogBase& log);
   bool connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
                       LogBase& log);
+  bool connectDirectly(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                       LogBase& log);
+  bool connectThroughSsh(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                         LogBase& log);
   bool connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
   bool startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
   std::string certificateHost(std::string_view host) const;
@@ -229,7 +224,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void channelToOutput(_qxOutput& out, uint64_t maxBytes, PerformanceMon* rateMonitor, bool& writeFailed,
                        uint64_t& total, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp, LogBase& log);
-  bool finishSshLogin(bool loggedIn, const char* failure, SocketParams& sp, LogBase& log);
+  bool sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);
   bool sendToChannel(SshRoad& road, const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   TlsTurn m_receiveTurn, m_sendTurn;

@@ -20,9 +20,11 @@ bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _cl
   m_sourceBuffer.clear();
   if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   if (settings.m_bandwidthThrottleUp != 0) setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
+  host = trimmedView(host);
   // Behind a proxy it is the SSH server that was reached through that.
-  if (isSshTunnel() || !hasProxyFor(settings, tls)) return connect2(host, port, tls, settings, sp, log);
-  if (connectByProxy(trimmedView(host), port, tls, settings, sp, log)) return true;
+  if (settings.m_sshWay.isSet()) return connectThroughSsh(host, port, tls, settings, sp, log);
+  if (!hasProxyFor(settings, tls)) return connectDirectly(host, port, tls, settings, sp, log);
+  if (connectByProxy(host, port, tls, settings, sp, log)) return true;
   TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
   return false;
 }
@@ -46,37 +48,23 @@ void Socket2::beginConnecting(std::string_view host, uint32_t port, LogBase& log
     m_host = host;
     m_port = port;
   }
-  if (isSshTunnel()) return;
   sockClose(true, false, {}, nullptr, log, true);
   m_type = kPlain;
 }
 
-bool Socket2::connect2(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
-                       LogBase& log) {
+bool Socket2::connectDirectly(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                              LogBase& log) {
   const LogContextExitor context(log, "connect2");
   sp.clearResults();
-  const std::string target(trimmedView(host));
   if (log.m_verboseLogging) {
-    log.LogData("hostname", target.c_str());
+    log.LogData("hostname", std::string(host).c_str());
     log.LogDataUint32("port", port);
     log.LogDataBool("ssl", tls);
   }
-  beginConnecting(target, port, log);
-  bool connected;
-  if (const Ref<SshRoad> road = getSshTransport()) {
-    LogNull noLog;
-    SshReadParams params;
-    params.m_idleTimeout = road->getIdleTimeout();
-    sshCloseChannel(params, sp, noLog);
-    sp.clearResults();
-    connected = sshOpenChannel(target, port, 32768, params, sp, log) &&
-                (!tls || startTlsThroughSsh(target, settings, m_idleTimeout, sp, log));
-    if (!connected && sp.m_failReason == kConnected) sp.m_failReason = kFailRejected;
-  } else {
-    connected = tls ? connectTls(target, settings, sp, log) : m_socket->connectSocket(target, port, settings, sp, log);
-  }
-  if (!connected) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
-  return connected;
+  beginConnecting(host, port, log);
+  if (tls ? connectTls(host, settings, sp, log) : m_socket->connectSocket(host, port, settings, sp, log)) return true;
+  TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+  return false;
 }
 
 bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log) {

@@ -1,7 +1,8 @@
-// Connections through an SSH server: this object holds the SSH connection and the number of a channel. With TLS inside,
-// an inner connection below the TLS channel holds both.
+// Connections through an SSH server: this object holds the SSH connection and the number of a channel, as long as that
+// is open. With TLS inside, an inner connection below the TLS channel holds both.
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
 #include "net/tls/tls_channel.h"
 #include "net/tls/tls_endpoint.h"
@@ -24,56 +25,6 @@ Ref<SshRoad> Socket2::takeSshTransport() {
   return std::exchange(m_sshTransport, {});
 }
 
-void Socket2::dropSshTransport() { setSshTransport({}, kNoSshChannel); }
-
-void Socket2::releaseSshTransport(SocketParams& sp, LogBase& log) {
-  const Ref<SshRoad> road = takeSshTransport();
-  if (!road || road->getRefCount() > 1) return;
-  road->sendDisconnect(sp, log);
-  road->closeConnection(log);
-}
-
-Ref<Socket2> Socket2::cloneForNewSshChannel(LogBase& log) {
-  const LogContextExitor context(log, "cloneForNewSshChannel");
-  if (!hasSshTransport()) {
-    log.LogError("Not an SSH tunnel..");
-    return {};
-  }
-  const Ref<Socket2> clone = createNew();
-  clone->m_idleTimeout = getIdleTimeout();
-  clone->m_socket->copyOptionsFrom(*m_socket);
-  clone->setSshTransport(getSshTransport(), kNoSshChannel);
-  return clone;
-}
-
-// ---- the SSH connection ----
-
-bool Socket2::finishSshLogin(bool loggedIn, const char* failure, SocketParams& sp, LogBase& log) {
-  if (loggedIn) return true;
-  log.LogError(failure);
-  if (sp.m_connectionClosed || sp.m_fatalError) {
-    log.LogError("Socket connection lost.  Must reconnect with SSH server.");
-    dropSshTransport();
-  }
-  return false;
-}
-
-bool Socket2::sshAuthenticatePw(std::string_view login, std::string_view password, SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "sshAuthenticatePw");
-  const Ref<SshRoad> road = getSshTransport();
-  if (!road) return refuse("No SSH connection established!", log);
-  return finishSshLogin(road->authenticateWithPassword(login, password, sp, log), "SSH password authentication failed.",
-                        sp, log);
-}
-
-bool Socket2::sshAuthenticatePk(std::string_view login, _qxPublicKey& key, SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "sshAuthenticatePk");
-  const Ref<SshRoad> road = getSshTransport();
-  if (!road) return refuse("No SSH connection established!", log);
-  return finishSshLogin(road->authenticateWithKey(login, key, sp, log), "SSH publickey authentication failed.", sp,
-                        log);
-}
-
 // ---- its channels ----
 
 static bool isChannel(uint32_t number) { return number < 0xFFFFFFFE; }
@@ -83,12 +34,6 @@ bool Socket2::sshOpenChannel(std::string_view host, uint32_t port, uint32_t maxP
   const LogContextExitor context(log, "sshOpenChannel");
   const Ref<SshRoad> road = getSshTransport();
   if (!road) return refuse("No SSH connection established!", log);
-  if (isChannel(getSshChannelNum())) {
-    log.LogInfo("Closing SSH Channel. (SSH tunnel remains open.)");
-    LogNull noLog;
-    sshCloseChannel(params, sp, noLog);
-    sp.clearResults();
-  }
   if (log.m_verboseLogging) log.LogInfo("Opening new SSH channel within SSH tunnel.");
   SshRoad::OpenFailure failure;
   if (road->openDirectChannel(trimmedView(host), port, maxPacket, params, failure, sp, log)) {
@@ -101,39 +46,49 @@ bool Socket2::sshOpenChannel(std::string_view host, uint32_t port, uint32_t maxP
   log.LogError("Failed to open direct-tcpip channel");
   log.LogDataUint32("failCode", failure.code);
   log.LogDataSb("failReason", failure.reason);
-  if (!params.m_disconnected) return false;
-  dropSshTransport();
-  return refuse("SSH server disconnected.", log);
+  return params.m_disconnected ? refuse("SSH server disconnected.", log) : false;
 }
 
+bool Socket2::connectThroughSsh(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
+                                LogBase& log) {
+  sp.clearResults();
+  beginConnecting(host, port, log);
+  const MaxWait maxWait = settings.m_connectTimeout;
+  SshReadParams params;
+  params.m_idleTimeout = params.m_readTimeout = maxWait;
+  const Ref<SshRoad> road = settings.m_sshWay.road(log);
+  if (road) setSshTransport(road, kNoSshChannel);
+  if (road && sshOpenChannel(host, port, 32768, params, sp, log) &&
+      (!tls || startTlsThroughSsh(host, settings, m_idleTimeout, sp, log)))
+    return true;
+  const uint32_t reason = sp.m_failReason;
+  sockCloseNoLog(true, false, MaxWait::none(), nullptr);
+  sp.m_failReason = reason != kConnected ? reason
+                    : sp.m_aborted       ? kFailAborted
+                    : sp.m_timedOut      ? kFailTimeout
+                                         : kFailRejected;
+  TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+  return false;
+}
+
+// The SSH connection stays, for others.
 bool Socket2::sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sshCloseChannel");
   if (const auto tls = tlsChannel()) {
-    if (Ref<SshRoad> road = tls->endpoint().sshTlsEndpointCloseChannel(params, sp, log)) {
-      setSshTransport(road, kNoSshChannel);
-      tls->closeTransport(true, log);
-    }
-    return true;
+    const Ref<Socket2> inner = tls->endpoint().detachInnerConnection();
+    const bool closed = inner && inner->sshCloseChannel(params, sp, log);
+    tls->closeTransport(true, log);
+    m_type = kPlain;
+    return closed;
   }
-  const Ref<SshRoad> road = getSshTransport();
-  if (!road) return refuse("No SSH connection exists.", log);
   const uint32_t channel = getSshChannelNum();
-  if (!isChannel(channel)) return true;
+  const Ref<SshRoad> road = getSshTransport();
+  setSshTransport({}, kNoSshChannel);
+  if (!road || !isChannel(channel)) return true;
   params.m_channelNum = channel;
   const bool closed = road->closeChannel(params, sp, log);
   road->releaseChannel(channel);
-  setSshTransport(road, kNoSshChannel);
-  if (!params.m_disconnected) return closed;
-  dropSshTransport();
-  return refuse("SSH server disconnected.", log);
-}
-
-bool Socket2::sshCloseTunnel(SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "sshCloseTunnel");
-  if (const auto tls = tlsChannel()) tls->endpoint().sshTlsEndpointCloseTunnel(sp, log);
-  releaseSshTransport(sp, log);
-  m_type = kPlain;
-  return true;
+  return params.m_disconnected ? refuse("SSH server disconnected.", log) : closed;
 }
 
 bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log) {
@@ -157,7 +112,7 @@ bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, MaxWait maxWait
   log.LogInfo(params.m_receivedClose  ? "Received Close on SSH channel."
               : params.m_disconnected ? "Disconnected from SSH server."
                                       : "Channel no longer exists..");
-  dropSshTransport();
+  if (!params.m_receivedClose) sp.m_connectionClosed = true;
   return received && params.m_receivedClose;
 }
 

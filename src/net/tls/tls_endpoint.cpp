@@ -57,22 +57,6 @@ bool TlsEndpoint::openSshChannel(std::string_view host, uint32_t port, SshReadPa
   return inner->sshOpenChannel(host, port, 32768, params, sp, log);
 }
 
-Ref<SshRoad> TlsEndpoint::sshTlsEndpointCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log) {
-  const Ref<Socket2> inner = detachInnerConnection();
-  if (!inner) {
-    log.LogInfo("No SSH tunnel connection exists.");
-    return {};
-  }
-  inner->sshCloseChannel(params, sp, log);
-  return inner->takeSshTransport();
-}
-
-bool TlsEndpoint::sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log) {
-  if (const Ref<Socket2> inner = detachInnerConnection()) return inner->sshCloseTunnel(sp, log);
-  log.LogInfo("No SSH tunnel connection exists.");
-  return true;
-}
-
 // ---- reading ----
 
 // What one receive brings: at most n bytes, from what is pending first.

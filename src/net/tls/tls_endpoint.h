@@ -34,8 +34,6 @@ class TlsEndpoint {
   Ref<Socket2> getInnerConnection() const;
   bool hasInnerConnection() const;
   bool openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp, LogBase& log);
-  Ref<SshRoad> sshTlsEndpointCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);
-  bool sshTlsEndpointCloseTunnel(SocketParams& sp, LogBase& log);
 
   // ---- reading ----
   // What one receive brings, maxBytes at most. Appended.
