@@ -989,7 +989,8 @@ export class Compression extends ReportingObject {
  *   ciphers.
  * - `DecryptBytes` and its like also read what `openssl enc` has made of a password, without `-pbkdf2`: call
  *   `SetSecretKeyViaPassword`, and set `HashAlgorithm` to the hash that it took, mostly `sha256`.
- * - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
+ * - With `FirstChunk` and `LastChunk` the last piece may be empty. In the mode `aead` the tag then follows the last
+ *   piece, also when there is only one.
  * - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
  *   message could be opened.
  * - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
@@ -1083,7 +1084,7 @@ export class Crypt2 extends ReportingObject {
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Takes a key out of what `AesKeyWrap` has made. */
   AesKeyUnwrap(kek: string, wrapped: string, encoding: string): string | null;
-  /** Encrypts a key with another one (RFC 3394). */
+  /** Encrypts a key with another one of 16, 24 or 32 bytes (RFC 3394). */
   AesKeyWrap(kek: string, keyData: string, encoding: string): string | null;
   /** The bcrypt hash of a password, for storing. */
   BCryptHash(password: string): string | null;
@@ -1311,7 +1312,10 @@ export class Crypt2 extends ReportingObject {
   SetEncodedAuthTag(tag: string, encoding: string): boolean;
   /** Sets the `IV` from encoded text. */
   SetEncodedIV(iv: string, encoding: string): void;
-  /** Sets the `SecretKey` from encoded text, and `KeyLength` by its size. */
+  /**
+   * Sets the `SecretKey` from encoded text, and `KeyLength` by its size. A text with letters that its encoding
+   * lacks leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what `Decode` gives.
+   */
   SetEncodedKey(key: string, encoding: string): void;
   /** Sets the `Salt` from encoded text. */
   SetEncodedSalt(salt: string, encoding: string): void;
@@ -1374,8 +1378,8 @@ export class Crypt2 extends ReportingObject {
 }
 
 /**
- * A request for a certificate: set who you are, then `GenCsrPem` with your key. With an RSA key it is signed with
- * SHA-1.
+ * A request for a certificate: set who you are, then `GenCsrPem` with your key. It is signed with SHA-256, and
+ * fails when a field cannot hold its value, such as an umlaut in `EmailAddress`.
  */
 export class Csr extends LoggingObject {
   /** The name that the certificate is for, such as a host. */

@@ -125,6 +125,7 @@ TEST(Asn1, NestingIsLimitedAndNeverRecursesWithTheInput) {
 }
 
 TEST(Asn1, Factories) {
+  LogNull quiet;
   const char* const smile = "\xF0\x9F\x98\x80";
   const struct {
     Asn1* node;
@@ -146,9 +147,9 @@ TEST(Asn1, Factories) {
       {Asn1::newBitString("\xAA\xBB", 2), "030300AABB"},
       {Asn1::newBitString(nullptr, 0), "0300"},
       {Asn1::newBoolean(true), "0101FF"},
-      {Asn1::newText(AsnTag::BmpString, "AB"), "1E0400410042"},
-      {Asn1::newText(AsnTag::BmpString, smile), "1E04D83DDE00"},
-      {Asn1::newText(AsnTag::UniversalString, smile), "1C040001F600"},
+      {Asn1::newText(AsnTag::BmpString, "AB", quiet), "1E0400410042"},
+      {Asn1::newText(AsnTag::BmpString, smile, quiet), "1E04D83DDE00"},
+      {Asn1::newText(AsnTag::UniversalString, smile, quiet), "1C040001F600"},
       {Asn1::newContextConstructed(31), "BF1F00"},
       {Asn1::newContextPrimitive(3, "ab", 2), "83026162"},
       {Asn1::newUtcTime("991231235959Z"), "170D3939313233313233353935395A"},

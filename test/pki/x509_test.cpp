@@ -185,7 +185,7 @@ TEST(DistinguishedName, Texts) {
 
 TEST(DerToXml, WritesEachKindOfValue) {
   const std::pair<const char*, const char*> cases[] = {
-      {"0201010201FF", "<sequence><int>01</int><int>FF</int></sequence>"},
+      {"0201010201FF", "<sequence><int>01</int><int negative=\"1\">FF</int></sequence>"},
       {"310C030206C003010005000101FF", "<set><bits n=\"2\">C0</bits><bits n=\"0\" /><null /><bool>1</bool></set>"},
       {"A00680024142A100",
        "<contextSpecific tag=\"0\" constructed=\"1\"><contextSpecific tag=\"0\" constructed=\"0\">QUI=\r\n"

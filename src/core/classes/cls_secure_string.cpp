@@ -65,7 +65,7 @@ void ClsSecureString::put_MaintainHash(const XString& name) {
   const CritSecExitor lock(this);
   m_hashName.copyFromX(name);
   m_hashName.trim2();
-  m_hashId = m_hashName.isEmpty() ? 0 : hashIdFromLooseName(m_hashName.getUtf8());
+  m_hashId = m_hashName.isEmpty() ? 0 : hashIdFromLooseName(m_hashName.getUtf8()).id;
   updateHash();
 }
 

@@ -143,8 +143,6 @@ class StringBuffer : public NonRefCountedObj {
   void removeRange(uint32_t index, uint32_t n);
   uint32_t removeControlChars();
   void removeWhitespace();
-  void strip8bit();
-  void keepDigitsAndSpaces();
   void forceAlnum();
   void stripDirectory();
   bool prepend(const char* text);

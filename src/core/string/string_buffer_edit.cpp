@@ -153,14 +153,6 @@ void StringBuffer::removeWhitespace() {
   keepIf([](char c) { return !isTextSpace(c); });
 }
 
-void StringBuffer::strip8bit() {
-  keepIf([](char c) { return uint8_t(c) < 0x80; });
-}
-
-void StringBuffer::keepDigitsAndSpaces() {
-  keepIf([](char c) { return isAsciiDigit(c) || c == ' '; });
-}
-
 void StringBuffer::forceAlnum() {
   for (uint32_t i = 0; i < m_length; ++i) {
     char low = char(m_data[i] & 0x7F);

@@ -117,8 +117,13 @@ static bool checkWrapLength(const DataBuffer& data, uint32_t least, LogBase& log
   return false;
 }
 
+bool isAesKeyLength(uint32_t bytes) { return bytes == 16 || bytes == 24 || bytes == 32; }
+
+// A key of another length is filled with zeros or cut, and so are those under which older data was wrapped.
 bool aesKeyWrap(const DataBuffer& kek, const DataBuffer& keyData, DataBuffer& wrapped, LogBase& log) {
   wrapped.clear();
+  if (!isAesKeyLength(kek.getSize()))
+    return refuse("The key that wraps must have 16, 24 or 32 bytes.", "numBytes", kek.getSize(), log);
   _qxCryptAes2 aes;
   if (!wrapKey(kek, aes, log) || !checkWrapLength(keyData, 8, log)) return false;
   if (!wrapped.append(&kWrapCheck, 8) || !wrapped.appendDb(keyData)) return false;

@@ -22,6 +22,9 @@ class _qxCryptAes2 : public _qxCrypt {
   AesKey m_key;
 };
 
+// The functions here would fill up a key of another length with zeros.
+bool isAesKeyLength(uint32_t bytes);
+
 // GCM. The tag has 16 bytes; decryption takes 12 to 16, and leaves no plain text when the tag is wrong.
 bool aesGcmEncrypt(const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad, const DataBuffer& plainText,
                    DataBuffer& cipherText, DataBuffer& tag, LogBase& log);

@@ -74,7 +74,10 @@ void CtrModeContext::setCounter(const uint8_t* iv, uint32_t length) {
   m_position = 0;
 }
 
-_qxCryptContext::_qxCryptContext() { m_pending.setSecureFlag(true); }
+_qxCryptContext::_qxCryptContext() {
+  m_pending.setSecureFlag(true);
+  m_heldBack.setSecureFlag(true);
+}
 
 _qxCryptContext::~_qxCryptContext() {
   explicit_bzero(m_chain, sizeof m_chain);

@@ -125,7 +125,8 @@ class _qxCryptContext {
 
   uint8_t m_chain[16] = {};
   MessageState m_message = MessageState::Idle;
-  DataBuffer m_pending;  // input kept back between pieces, less than m_streamingUnit
+  DataBuffer m_pending;   // input kept back between pieces, less than m_streamingUnit
+  DataBuffer m_heldBack;  // the end of what was decrypted, if it can be the padding of a message that ends there
   CtrModeContext m_ctr;
   GcmContext m_gcm;
   uint32_t m_chacha[16] = {};
@@ -228,6 +229,8 @@ class _qxCrypt : public NonRefCountedObj {
   // What the modes GCM and AEAD do around a message; nothing in the other modes.
   bool beginMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
   bool endMessage(bool encrypting, _qxCryptContext& context, _qxSymSettings& settings, LogBase& log);
+  bool holdBackPadding(_qxCryptContext& context, const _qxSymSettings& settings, uint32_t start,
+                       DataBuffer& output) const;
   // A whole message, or the last piece of one, with its padding and its end.
   bool encryptLast(_qxCryptContext& context, _qxSymSettings& settings, const uint8_t* data, uint32_t length,
                    DataBuffer& output, LogBase& log);

@@ -1,6 +1,7 @@
 #include "crypto/cipher/cipher_registry.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <iterator>
 
 #include "core/string/string_buffer.h"
@@ -14,13 +15,29 @@ bool cryptAlgorithmName(int id, StringBuffer& out) {
   return out.append(names[id]);
 }
 
-int cryptAlgorithmIdFromName(const char* name) {
+// A name such as "aes-256-cbc", without its signs. The mode that it names must be the one in which all of ours start.
+static bool isAesName(std::string_view name) {
+  const auto drop = [&name](std::initializer_list<std::string_view> starts) {
+    for (const std::string_view start : starts) {
+      if (!name.starts_with(start)) continue;
+      name.remove_prefix(start.size());
+      return true;
+    }
+    return false;
+  };
+  if (!drop({"aes", "rijndael"})) return false;
+  drop({"128", "192", "256"});
+  drop({"cbc"});
+  return name.empty();
+}
+
+NamedAlgorithm cryptAlgorithmIdFromName(const char* name) {
   StringBuffer text(name);
   text.removeChar('-');
   text.trimWhitespace();
   text.toLowerCase();
   const std::string_view s = text.getString();
-  if (s.starts_with("chacha")) return kCipherChaCha;
+  if (s.starts_with("chacha")) return {kCipherChaCha, s == "chacha" || s == "chacha20"};
   if (s.find("rc4") != s.npos || s.find("arcfour") != s.npos) return kCipherArc4;
   static constexpr struct {
     std::string_view name;
@@ -40,7 +57,12 @@ int cryptAlgorithmIdFromName(const char* name) {
                {"blowfish_old", kCipherOldBlowfish}};
   for (const auto& entry : names)
     if (s == entry.name) return entry.id;
-  return kCipherAes;
+  return {kCipherAes, s.empty() || isAesName(s)};
+}
+
+bool checkCipherName(NamedAlgorithm cipher, LogBase& log) {
+  StringBuffer meaning;
+  return cipher.isKnown || (cryptAlgorithmName(cipher, meaning), cipher.checkIsKnown(meaning.getString(), log));
 }
 
 static constexpr CipherForm kForms[] = {

@@ -4,12 +4,16 @@
 #include <string_view>
 
 #include "crypto/cipher/cipher.h"
+#include "crypto/named_algorithm.h"
 #include "pki/asn1/oid.h"
 
 namespace tolvane {
 
 bool cryptAlgorithmName(int id, StringBuffer& out);  // appended; false for an id without a name
-int cryptAlgorithmIdFromName(const char* name);      // in any case and with or without "-"; unknown names mean AES
+// In any case and with or without "-". Unknown names mean AES.
+NamedAlgorithm cryptAlgorithmIdFromName(const char* name);
+// Before something is encrypted: false, with the reason in the log, for a name that is not known.
+bool checkCipherName(NamedAlgorithm cipher, LogBase& log);
 
 // A cipher with a length of its key, in mode CBC unless it is a stream.
 struct CipherForm {

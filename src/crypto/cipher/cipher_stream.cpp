@@ -48,7 +48,7 @@ bool _qxCrypt::cryptUnits(bool encrypting, _qxCryptContext& context, _qxSymSetti
 bool _qxCrypt::encryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,
                             DataBuffer& output, LogBase& log) {
   DataBuffer& pending = context.m_pending;
-  if (input.isEmpty() && !settings.isAeadMode() && (!isFinal || pending.isEmpty())) return true;
+  if (input.isEmpty() && !settings.isAeadMode() && !isFinal) return true;
   if (m_algorithmId == kCipherNone) return output.appendDb(input);
   if (!beginIfNew(true, context, settings, log)) return false;
   if (!isFinal) return cryptUnits(true, context, settings, input, output, log);
@@ -59,14 +59,31 @@ bool _qxCrypt::encryptChunk(_qxCryptContext& context, _qxSymSettings& settings, 
   return ok && (settings.m_cipherMode != kModeAead || output.appendDb(settings.m_authTag));
 }
 
+// Whether a piece ends the message is known only with the next one, which may be empty.
+bool _qxCrypt::holdBackPadding(_qxCryptContext& context, const _qxSymSettings& settings, uint32_t start,
+                               DataBuffer& output) const {
+  if (!usesPadding(settings)) return true;
+  const uint32_t size = output.getSize();
+  output.unpad(settings.m_paddingScheme, std::min(m_blockSize, size - start));
+  return context.m_heldBack.append(output.getData() + output.getSize(), size - output.getSize());
+}
+
 bool _qxCrypt::decryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,
                             DataBuffer& output, LogBase& log) {
   const LogContextExitor scope(log, "decryptChunk", log.m_verboseLogging);
-  DataBuffer& pending = context.m_pending;
-  if (input.isEmpty() && !settings.isAeadMode() && (!isFinal || pending.isEmpty())) return true;
+  DataBuffer &pending = context.m_pending, &heldBack = context.m_heldBack;
+  if (input.isEmpty() && !settings.isAeadMode() && (!isFinal || pending.isEmpty())) {
+    if (isFinal) heldBack.secureClear();
+    return true;
+  }
   if (m_algorithmId == kCipherNone) return output.appendDb(input);
   if (!beginIfNew(false, context, settings, log)) return false;
-  if (!isFinal) return cryptUnits(false, context, settings, input, output, log);
+  const uint32_t start = output.getSize();
+  if (!output.appendDb(heldBack)) return false;
+  heldBack.secureClear();
+  if (!isFinal)
+    return cryptUnits(false, context, settings, input, output, log) &&
+           holdBackPadding(context, settings, start, output);
   if (!pending.isEmpty() && !pending.appendDb(input)) return false;
   const DataBuffer& last = pending.isEmpty() ? input : pending;
   const bool ok = settings.m_cipherMode == kModeAead

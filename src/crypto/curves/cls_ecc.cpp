@@ -9,6 +9,7 @@
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/random/cls_prng.h"
 #include "crypto/secret.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -34,10 +35,6 @@ static bool copyKey(ClsPrivateKey* key, _qxPublicKey& out, LogBase& log) {
 static bool copyKey(ClsPublicKey* key, _qxPublicKey& out, LogBase& log) {
   return (ClsBase::checkObjectArg(key, log) && key->copyPublicKeyTo(out, log) && !out.isEmpty()) ||
          refuse("Public key is invalid.", log);
-}
-
-static bool decode(const XString& text, const XString& encoding, DataBuffer& out) {
-  return out.appendEncoded(text.getUtf8(), encoding.getUtf8()) && !out.isEmpty();
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
@@ -87,7 +84,7 @@ bool ClsEcc::SignHashENC(const XString& encodedHash, const XString& encoding, Cl
   DataBuffer hash, signature;
   if (!generator || !copyKey(key, holder, frame.log)) return false;
   if (!holder.isEcc()) return refuse("The key is not an ECC key.", frame.log);
-  if (!decode(encodedHash, encoding, hash)) return refuse("Invalid encoded hash.", frame.log);
+  if (!decodeKey(encodedHash, encoding, hash, frame.log)) return refuse("Invalid encoded hash.", frame.log);
   return frame.done(
       holder.getEccKey()->eccSignHash(hash.getData(), hash.getSize(), *generator, true, signature, frame.log) &&
       encode(signature, encoding, out, frame.log));
@@ -99,8 +96,8 @@ static bool verify(const XString& encodedHash, const XString& encodedSignature, 
   DataBuffer hash, signature;
   if (!copyKey(key, holder, log)) return false;
   if (!holder.isEcc()) return refuse("The public key is not an ECC key.", log);
-  if (!decode(encodedHash, encoding, hash)) return refuse("Invalid encoded hash.", log);
-  if (!decode(encodedSignature, encoding, signature)) return refuse("Invalid encoded signature.", log);
+  if (!decodeKey(encodedHash, encoding, hash, log)) return refuse("Invalid encoded hash.", log);
+  if (!decodeKey(encodedSignature, encoding, signature, log)) return refuse("Invalid encoded signature.", log);
   return holder.getEccKey()->eccVerifyHash(signature.getData(), signature.getSize(), hash.getData(), hash.getSize(),
                                            valid, log) ||
          refuse("Error in verifying hash.  Perhaps the signature is not a valid ECC signature.", log);

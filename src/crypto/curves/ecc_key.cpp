@@ -8,6 +8,7 @@
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/random/prng.h"
 #include "crypto/secret.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 namespace {
@@ -131,8 +132,7 @@ bool _qxEccKey::generateNewKey2_ecc(const char* curveName, const char* encodedK,
   clear();
   if (!m_curve.loadCurveByName(curveName, log)) return false;
   SecretBytes k;
-  if (!k.appendEncoded(encodedK, encoding) || k.isEmpty() ||
-      !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
+  if (!decodeKey(encodedK, encoding, k, log) || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize())) {
     return refuse("Failed to decode K.", log);
   }
   m_keyType = 1;

@@ -51,7 +51,6 @@ class _qxEccKey : public _qxKeyBase {
   bool toEccPrivateKeyXml(StringBuffer& out, LogBase& log) const;
   bool toPublicKeyDer_shortFmt(DataBuffer& out, LogBase& log) const;  // names the curve
   bool toPublicKeyDer(DataBuffer& out, LogBase& log) const;           // spells out the curve's numbers
-  bool toEccPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const;
   bool toEccPublicKeyJwk(bool thumbprintOrder, StringBuffer& out, LogBase& log) const;
   bool toEccPublicKeyXml(StringBuffer& out, LogBase& log) const;
   bool toEccPublicKeyXmlDSig(StringBuffer& out, LogBase& log) const;

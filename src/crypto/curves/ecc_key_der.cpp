@@ -227,12 +227,4 @@ bool _qxEccKey::toEccPrivateKeyPem(bool traditional, StringBuffer& out, LogBase&
   return true;
 }
 
-bool _qxEccKey::toEccPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const {
-  const LogContextExitor context(log, "toEccPublicKeyPem");
-  DataBuffer der;
-  if (!(shortForm ? toPublicKeyDer_shortFmt(der, log) : toPublicKeyDer(der, log))) return false;
-  _qxPublicKey::derToPem("PUBLIC KEY", der, out);
-  return true;
-}
-
 }  // namespace tolvane

@@ -5,6 +5,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
 #include "crypto/secret.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -12,12 +13,6 @@ static bool writeNumber(const TolvaneBignum& number, XString& out) {
   SecretBytes bytes;
   out.clear();
   return number.appendBitPrefixed(bytes) && bytes.encodeDB("hex", out.getUtf8Sb_rw());
-}
-
-// The decoder of the "hex" encoding passes over what is no digit, and would make another number of a damaged text.
-static bool decodeHex(const XString& text, DataBuffer& out) {
-  return text.view().find_first_not_of("0123456789ABCDEFabcdef \t\r\n:") == std::string_view::npos &&
-         out.appendEncoded(text.getUtf8(), "hex");
 }
 
 ClsDh* ClsDh::createNew() { return new (std::nothrow) ClsDh; }
@@ -50,7 +45,7 @@ bool ClsDh::SetPG(const XString& prime, int32_t generator) {
   MethodFrame frame(*this, "SetPG");
   DataBuffer bytes;
   TolvaneBignum p, g;
-  if (!decodeHex(prime, bytes)) return refuse("Invalid hex input.", frame.log);
+  if (!decodeKey(prime.view(), "hex", bytes, frame.log)) return refuse("Invalid hex input.", frame.log);
   if (!p.loadBitPrefixed(bytes.getData(), bytes.getSize())) return refuse("Invalid P.", frame.log);
   if (generator < 1 || !g.setUint32(uint32_t(generator))) return refuse("Invalid G.", frame.log);
   if (m_dh.set_pg(p, g)) return frame.done(true);
@@ -70,7 +65,7 @@ bool ClsDh::FindK(const XString& peerE, XString& out) {
   out.setSecureX(true);
   DataBuffer bytes;
   TolvaneBignum e;
-  if (!decodeHex(peerE, bytes) || !e.loadBitPrefixed(bytes.getData(), bytes.getSize()))
+  if (!decodeKey(peerE.view(), "hex", bytes, frame.log) || !e.loadBitPrefixed(bytes.getData(), bytes.getSize()))
     return refuse("Input is not a bignum.", frame.log);
   if (!m_dh.find_K(e)) {
     frame.log.LogError("Failed to find K.");

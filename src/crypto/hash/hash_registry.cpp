@@ -1,6 +1,7 @@
 #include "crypto/hash/hash_registry.h"
 
 #include <initializer_list>
+#include <optional>
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
@@ -100,39 +101,54 @@ bool hashAlgorithmName(int hashId, StringBuffer& out) {
 
 void hashAlgorithmDisplayName(int hashId, StringBuffer& out) { out.setString(rowOf(hashId).displayName); }
 
-// 0 for a name that is not known.
-static int findLooseName(const char* name) {
+// Nothing for a name that is not known.
+static std::optional<int> findLooseName(const char* name) {
   StringBuffer text(name);
-  for (char c : {' ', '\t', '-'}) text.removeChar(c);
+  for (char c : {' ', '\t', '-', '/'}) text.removeChar(c);
   text.trimWhitespace();
   text.toLowerCase();
   text.replaceAllOccurrences("digest", "");
   for (const char* known : {"sha1", "md2", "md5", "sha224", "sha256", "sha384", "sha512"})
     if (text.containsSubstring(known)) return hashIdFromExactName(known);
-  return text.containsSubstring("gost") ? kHashGost : 0;
+  if (text.containsSubstring("gost")) return kHashGost;
+  return text.isEmpty() || text.equals("sha") ? std::optional<int>(kHashSha1) : std::nullopt;
 }
 
-int hashIdFromLooseName(const char* name) {
-  const int id = findLooseName(name);
-  return id ? id : kHashSha1;
+// Two digests of their own, which begin as SHA-512 does and are cut.
+static bool isCutSha512(const char* name) {
+  StringBuffer text(name);
+  for (char c : {' ', '-', '/', '_'}) text.removeChar(c);
+  text.toLowerCase();
+  return text.containsSubstring("sha512224") || text.containsSubstring("sha512256");
 }
 
-int hashIdFromLooseName(const char* name, LogBase& log) {
-  const int id = findLooseName(name);
-  if (id) return id;
-  log.LogData("hashAlgorithm", name);
-  log.LogInfo("This is no known hash algorithm, so SHA-1 is used.");
-  return kHashSha1;
+NamedAlgorithm hashIdFromLooseName(const char* name) {
+  const std::optional<int> id = findLooseName(name);
+  return {id.value_or(kHashSha1), id && !isCutSha512(name)};
 }
 
-int hashIdFromExactName(const char* name) {
+NamedAlgorithm hashIdFromLooseName(const char* name, LogBase& log) {
+  if (!findLooseName(name)) {
+    log.LogData("hashAlgorithm", name);
+    log.LogInfo("This is no known hash algorithm, so SHA-1 is used.");
+  }
+  return hashIdFromLooseName(name);
+}
+
+NamedAlgorithm hashIdFromExactName(const char* name) {
   StringBuffer text(name);
   text.removeChar('-');
   text.trimWhitespace();
   text.toLowerCase();
   for (const HashAlgorithm& row : kRows)
     if (row.name && text.equals(row.name)) return row.id;
-  return text.containsSubstring("gost") ? kHashGost : kHashSha1;
+  if (text.containsSubstring("gost")) return kHashGost;
+  return {kHashSha1, text.isEmpty() || text.equals("sha") || text.containsSubstring("sha1")};
+}
+
+bool checkHashName(NamedAlgorithm hash, LogBase& log) {
+  StringBuffer meaning;
+  return hash.isKnown || (hashAlgorithmName(hash, meaning), hash.checkIsKnown(meaning.getString(), log));
 }
 
 void hashBytes(const void* data, size_t length, int hashId, uint8_t* out) {

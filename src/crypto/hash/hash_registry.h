@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "crypto/hash/hash_engine.h"
+#include "crypto/named_algorithm.h"
 #include "pki/asn1/oid.h"
 
 namespace tolvane {
@@ -64,9 +65,11 @@ bool hashAlgorithmName(int hashId, StringBuffer& out);  // appends "sha256"; for
 void hashAlgorithmDisplayName(int hashId, StringBuffer& out);  // replaces out by "SHA-256" or "None"
 
 // Both mean SHA-1 by every name they don't know.
-int hashIdFromLooseName(const char* name);                // finds a SHA, MD2, MD5 or GOST name within longer ones
-int hashIdFromLooseName(const char* name, LogBase& log);  // tells the log when it does not know the name
-int hashIdFromExactName(const char* name);                // in any case and with or without "-"
+NamedAlgorithm hashIdFromLooseName(const char* name);  // finds a SHA, MD2, MD5 or GOST name within longer ones
+NamedAlgorithm hashIdFromLooseName(const char* name, LogBase& log);  // tells the log when it does not know the name
+NamedAlgorithm hashIdFromExactName(const char* name);                // in any case and with or without "-"
+// Before something is made with it: false, with the reason in the log, for a name that is not known.
+bool checkHashName(NamedAlgorithm hash, LogBase& log);
 
 // The whole digest, up to 64 bytes. A null output is left alone.
 void hashBytes(const void* data, size_t length, int hashId, uint8_t* out);

@@ -32,24 +32,23 @@ void ClsPrivateKey::put_Pkcs8EncryptAlg(const XString& name) {
   m_pkcs8EncryptAlg.copyFromX(name);
 }
 
-void ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log) {
+bool ClsPrivateKey::pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log) {
   StringBuffer plain(name.getUtf8());
   plain.trimWhitespace();
   plain.toLowerCase();
   const int aesBits = plain.equals("aes128") ? 128 : plain.equals("aes192") ? 192 : plain.equals("aes256") ? 256 : 0;
-  if (!aesBits && !plain.isEmpty() && !plain.equals("3des") && !plain.equals("des3")) {
-    log.LogDataSb("encryptAlg", plain);
-    log.LogInfo("This is no known cipher, so triple DES is used.");
-  }
+  if (!aesBits && !plain.isEmpty() && !plain.equals("3des") && !plain.equals("des3"))
+    return refuse("Keys are encrypted with aes128, aes192, aes256 or 3des.", "encryptAlg", plain, log);
   cipherId = aesBits ? kCipherAes : kCipherDes;
   keyBits = aesBits ? aesBits : 192;
   ivLength = aesBits ? 16 : 8;
+  return true;
 }
 
 bool ClsPrivateKey::toEncryptedDer(const XString& password, DataBuffer& out, LogBase& log) const {
   int cipherId, keyBits, ivLength;
-  pkcs8EncryptParams(m_pkcs8EncryptAlg, cipherId, keyBits, ivLength, log);
-  return m_key.toPkcs8EncryptedDer(password, cipherId, keyBits, ivLength, out, log);
+  return pkcs8EncryptParams(m_pkcs8EncryptAlg, cipherId, keyBits, ivLength, log) &&
+         m_key.toPkcs8EncryptedDer(password, cipherId, keyBits, ivLength, out, log);
 }
 
 bool ClsPrivateKey::toEncryptedPem(const XString& password, StringBuffer& out, LogBase& log) const {

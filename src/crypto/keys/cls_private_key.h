@@ -112,8 +112,8 @@ class ClsPrivateKey : public ClsBase {
   bool loadFromKeyHolder(const _qxPublicKey& holder, LogBase& log);
   bool loadJwk(const XString& json, LogBase& log) { return loadPrivateKey(json.view(), XString(), kJwk, log); }
 
-  // "aes128", "aes192" or "aes256"; every other name means triple DES.
-  static void pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log);
+  // "aes128", "aes192", "aes256" or "3des", which an empty name means too. False for others.
+  static bool pkcs8EncryptParams(const XString& name, int& cipherId, int& keyBits, int& ivLength, LogBase& log);
 
  private:
   bool readAnyForm(const DataBuffer& bytes, const XString& password, int hint, LogBase& log);

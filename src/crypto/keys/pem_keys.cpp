@@ -199,7 +199,7 @@ bool _qxPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& pas
   const LogContextExitor context(log, "toPrivateKeyEncryptedPem");
   if (!isPrivateKey()) return refuse("Not a private key.", log);
   SecretBytes der, key, iv, encrypted;
-  if (!traditional || isEcc()) {
+  if (!traditional || !(isRsa() || isDsa())) {
     if (!toPkcs8EncryptedDer(password, cipherId, keyBits, ivLength, encrypted, log)) return false;
     derToPem("ENCRYPTED PRIVATE KEY", encrypted, out);
     return true;

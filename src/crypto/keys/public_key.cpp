@@ -109,7 +109,7 @@ bool _qxPublicKey::toPubKeyDer(bool shortForm, DataBuffer& out, LogBase& log) co
   out.clear();
   if (m_rsa) return shortForm ? m_rsa->toRsaPkcs1PublicKeyDer(out, log) : m_rsa->toRsaPkcs8PublicKeyDer(out, log);
   if (m_dsa) return m_dsa->toDsaPkcs8PublicKeyDer(out, log);
-  if (m_ecc) return shortForm ? m_ecc->toPublicKeyDer_shortFmt(out, log) : m_ecc->toPublicKeyDer(out, log);
+  if (m_ecc) return m_ecc->toPublicKeyDer_shortFmt(out, log);  // few programs read a curve that is spelled out
   if (m_ed25519) return writeEd25519(*m_ed25519, false, out);
   return refuse("No public key.", log);
 }
@@ -123,7 +123,6 @@ static bool refuseTextForm(const _qxPublicKey& key, const char* whenEmpty, LogBa
 bool _qxPublicKey::toPublicKeyPem(bool shortForm, StringBuffer& out, LogBase& log) const {
   if (m_rsa) return m_rsa->toRsaPublicKeyPem(shortForm, out, log);
   if (m_dsa) return m_dsa->toDsaPublicKeyPem(out, log);
-  if (m_ecc) return m_ecc->toEccPublicKeyPem(shortForm, out, log);
   DataBuffer der;
   if (!toPubKeyDer(shortForm, der, log)) return false;
   derToPem("PUBLIC KEY", der, out);
@@ -149,7 +148,8 @@ bool _qxPublicKey::getJwkThumbprint(const char* hashName, StringBuffer& out, Log
   out.clear();
   StringBuffer jwk;
   if (!toPubKeyJwk(true, jwk, log)) return false;
-  const int hashId = hashIdFromLooseName(hashName, log);
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashName);
+  if (!checkHashName(hashId, log)) return false;
   if (!hashEngineFor(hashId)) return refuse("This hash algorithm is not available.", "hashAlgorithm", hashName, log);
   DataBuffer digest;
   hashBytesToDb(jwk.getString(), jwk.getSize(), hashId, digest);

@@ -70,7 +70,7 @@ bool _qxBcrypt::bcryptHash(const char* password, const char* salt, StringBuffer&
   if (length < 8) return refuse("salt is too short.", log);
   if (salt[0] != '$' || salt[1] != '2') return refuse("The salt version is invalid.  Must begin with $2", log);
   const char minor = salt[2] == '$' ? 0 : salt[2];
-  if (minor && ((minor != 'a' && minor != 'b') || salt[3] != '$'))
+  if (minor && ((minor != 'a' && minor != 'b' && minor != 'y') || salt[3] != '$'))
     return refuse("The salt revision version is invalid.  Must equal 'a' or 'b'", log);
   const char* costText = salt + (minor ? 4 : 3);
   if (static_cast<signed char>(costText[2]) > '$') return refuse("The number of rounds is missing.", log);

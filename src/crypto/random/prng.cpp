@@ -4,6 +4,7 @@
 #include "core/string/string_buffer.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -31,7 +32,7 @@ bool _qxPrngR250::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
 
 bool _qxPrngR250::importEntropy(const char* base64, LogBase& log) {
   SecretBytes entropy;
-  if (!entropy.appendEncoded(base64, "base64")) return refuse("Failed to import base64 entropy for R250", log);
+  if (!decodeKey(base64, "base64", entropy, log)) return refuse("Failed to import base64 entropy for R250", log);
   seedGlobalRandom(entropy.getData(), entropy.getSize());
   return true;
 }

@@ -9,6 +9,7 @@
 #include "core/string/string_buffer.h"
 #include "crypto/secret.h"
 #include "platform/random.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -108,7 +109,7 @@ bool _qxPrngFortuna::genRandom(uint32_t count, DataBuffer& out, LogBase& log) {
 
 bool _qxPrngFortuna::importEntropy(const char* base64, LogBase& log) {
   SecretBytes entropy;
-  entropy.appendEncoded(base64, "base64").anyway();
+  if (*base64 && !decodeKey(base64, "base64", entropy, log)) return false;  // without pools the text is empty
   const uint32_t pieces = std::min(entropy.getSize() / kDigestSize, kPools);
   for (uint32_t i = 0; i < pieces; ++i) {
     if (!addEntropy(entropy.getData() + i * kDigestSize, kDigestSize, log)) return false;

@@ -105,7 +105,8 @@ class ClsRsa::RsaFrame {
     return then(m_ok && m_rsa.hashAndSign(data(), hashName.getUtf8(), m_result, m_log));
   }
   RsaFrame& signHash(const XString& hashName) {
-    return then(m_ok && m_rsa.rsaSignHash(data(), hashId(hashName), m_result, m_log));
+    const NamedAlgorithm hash = hashId(hashName);
+    return then(m_ok && checkHashName(hash, m_log) && m_rsa.rsaSignHash(data(), hash, m_result, m_log));
   }
   RsaFrame& signRaw() { return then(m_ok && m_rsa.openSslPadAndSign(data(), m_result, m_log)); }
   RsaFrame& recover() { return then(m_ok && m_rsa.openSslUnsignBytes(data(), m_result, m_log)); }
@@ -148,7 +149,7 @@ class ClsRsa::RsaFrame {
     m_ok = ok;
     return *this;
   }
-  int hashId(const XString& hashName) {
+  NamedAlgorithm hashId(const XString& hashName) {
     m_log.LogDataX("hashAlgorithm", hashName);
     return hashIdFromLooseName(hashName.getUtf8(), m_log);
   }

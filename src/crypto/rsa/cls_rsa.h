@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "core/call/cls_base.h"
+#include "crypto/named_algorithm.h"
 #include "crypto/rsa/rsa_key.h"
 #include "text/charset.h"
 #include "text/cls_encode.h"
@@ -175,7 +176,7 @@ class ClsRsa : public ClsBase, private _clsEncode {
   void applyByteOrder(DataBuffer& signature, LogBase& log) const;
 
   std::atomic<bool> m_oaepPadding{false}, m_noUnpad{false}, m_littleEndian{false};
-  int m_oaepHash = 1, m_mgfHash = 1;  // SHA-1
+  NamedAlgorithm m_oaepHash = 1, m_mgfHash = 1;  // SHA-1
   _qxCharset m_textCharset;
   rsa_key m_key;
 };

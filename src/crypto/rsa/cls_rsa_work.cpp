@@ -13,7 +13,8 @@ static void logHashName(const char* tag, int hashId, LogBase& log) {
 }
 
 // The registry would give a part of a SHA-1 digest for a hash that it cannot compute.
-static bool checkHashExists(int hashId, LogBase& log) {
+static bool checkHashExists(NamedAlgorithm hashId, LogBase& log) {
+  if (!checkHashName(hashId, log)) return false;
   if (hashEngineFor(hashId)) return true;
   logHashName("HashAlg", hashId, log);
   return refuse("This hash algorithm is not available.", log);
@@ -101,7 +102,7 @@ bool ClsRsa::rsaSignHash(const DataBuffer& hash, int hashId, DataBuffer& out, Lo
 
 bool ClsRsa::hashAndSign(const DataBuffer& data, const char* hashName, DataBuffer& out, LogBase& log) {
   const CritSecExitor lock(this);
-  const int hashId = hashIdFromLooseName(hashName, log);
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashName);
   if (!checkHashExists(hashId, log)) return false;
   DataBuffer hash;
   hashBytesToDb(data.getData(), data.getSize(), hashId, hash);

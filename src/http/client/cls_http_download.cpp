@@ -138,8 +138,9 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hashAlgorithm, con
   frame.log.LogDataX("hashAlg", hashAlgorithm);
   frame.log.LogDataX("encoding", encoding);
   DataBuffer bytes, digest;
-  if (!frame.begun() || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
-  hashBytesToDb(bytes.getData(), bytes.getSize(), hashIdFromLooseName(hashAlgorithm.getUtf8()), digest);
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashAlgorithm.getUtf8());
+  if (!frame.begun() || !checkHashName(hashId, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
+  hashBytesToDb(bytes.getData(), bytes.getSize(), hashId, digest);
   const std::string name(trimmedView(encoding.view()));
   return frame.done(encodeByEncodingMode(encodingModeFromName(name.c_str()), digest.getData(), digest.getSize(),
                                          out.getUtf8Sb_rw(), frame.log));

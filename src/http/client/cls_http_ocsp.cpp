@@ -8,6 +8,7 @@
 #include "pki/cert/cls_cert.h"
 #include "pki/cms/cms_algorithms.h"
 #include "pki/cms/timestamp.h"
+#include "text/decode_key.h"
 #include "text/encoding_mode.h"
 
 namespace tolvane {
@@ -29,7 +30,9 @@ bool appendCertId(ClsJsonObject& json, const std::string& path, std::string& out
   if (!decoded("issuerNameHash", "base64", nameHash) || !decoded("issuerKeyHash", "base64", keyHash) ||
       !decoded("serialNumber", "hex", serial))
     return false;
-  const HashAlgorithm* hash = HashAlgorithm::withId(hashIdFromLooseName(hashName.getString()));
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashName.getString());
+  if (!checkHashName(hashId, log)) return false;
+  const HashAlgorithm* hash = HashAlgorithm::withId(hashId);
   if (!hash) hash = HashAlgorithm::withId(kHashSha1);
   out += der::sequence({der::sequence({buildSigAlgIdAsn(hash->oid, true), der::octets(nameHash.view()),
                                        der::octets(keyHash.view()), der::item(AsnTag::Integer, serial.view())})});
@@ -106,7 +109,7 @@ bool ClsHttp::CreateOcspRequest(ClsJsonObject* description, ClsBinData* out) {
   if (description->sbOfPath("extensions.ocspNonce", nonce, log) && !nonce.isEmpty()) {
     log.LogDataSb("ocspNonce", nonce);
     DataBuffer bytes;
-    if (!bytes.appendEncoded(nonce.getString(), "base64")) return refuse("The ocspNonce is not base64.", log);
+    if (!decodeKey(nonce.view(), "base64", bytes, log)) return refuse("The nonce is not in base64.", log);
     extensions = der::tagged(2, {der::sequence({der::sequence({der::oid(kOidNonce), der::octets(bytes.view())})})});
   }
   DataBuffer request;

@@ -16,6 +16,7 @@
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/date_parser.h"
+#include "text/decode_key.h"
 #include "text/sys_time.h"
 
 namespace tolvane {
@@ -341,8 +342,7 @@ bool ClsRest::addAuthAzureStorage(string_view verb, string_view path, Head& head
 
   DataBuffer keyBytes;
   keyBytes.setSecureFlag(true);
-  if (!keyBytes.appendEncoded(key.getUtf8(), "base64") || keyBytes.isEmpty())
-    return refuse("No Azure storage access key.", log);
+  if (!decodeKey(key.view(), "base64", keyBytes, log)) return refuse("No Azure storage access key.", log);
   uint8_t mac[32];
   if (!Hmac::sha256Hmac(keyBytes.getData(), keyBytes.getSize(), text.getString(), text.getSize(), mac))
     return refuse("HMAC-SHA256 failed.", log);

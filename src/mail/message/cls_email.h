@@ -620,13 +620,13 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
   // What the mail clients need to sign and encrypt. They hold the lock.
   struct SecuritySettings {
-    int32_t cryptAlg = kCipherAes;
+    NamedAlgorithm cryptAlg = kCipherAes;
     int32_t keyLength = 128;
-    int32_t signingHash = kHashSha1;
+    NamedAlgorithm signingHash = kHashSha1;
     bool usePss = false;
     bool useOaep = false;
-    int32_t oaepHash = kHashSha256;
-    int32_t oaepMgfHash = kHashSha1;
+    NamedAlgorithm oaepHash = kHashSha256;
+    NamedAlgorithm oaepMgfHash = kHashSha1;
   };
   const SecuritySettings& securitySettings() const { return m_security; }
 

@@ -36,7 +36,7 @@ bool Email2::sign(const DataBuffer& content, const SignatureOptions& wanted, boo
   log.LogData("micalg", getMicalg());
   SignatureOptions options = wanted;
   options.detached = detached;
-  options.hashAlg = hashIdFromLooseName(getMicalg());
+  if (wanted.hashAlg.isKnown) options.hashAlg = hashIdFromLooseName(getMicalg());
   options.sizeHint = content.getSize();
   MemoryDataSource source;
   source.initializeMemSource(content.getData(), content.getSize());

@@ -93,7 +93,7 @@ void ClsMime::put_Micalg(const XString& hashName) {
   const PartLock lock(*this);
   put_SigningHashAlg(hashName);
   StringBuffer name;
-  hashAlgorithmName(m_signingHashAlg, name);
+  hashAlgorithmName(m_signingHashAlg.load(), name);
   lock.part.setMicalg(name.getString(), m_log);
 }
 

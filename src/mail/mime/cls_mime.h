@@ -385,8 +385,9 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   std::atomic<int64_t> m_heapBytes{0};
 
   std::atomic<bool> m_unwrapExtras{true}, m_useXPkcs7{true}, m_signingPss{false}, m_oaepPadding{false};
-  std::atomic<int32_t> m_signingHashAlg{kHashSha1}, m_oaepHash{kHashSha256}, m_oaepMgfHash{kHashSha1};
-  std::atomic<int32_t> m_pkcs7CryptAlg{kCipherAes}, m_pkcs7KeyLength{128};
+  std::atomic<NamedAlgorithm> m_signingHashAlg{kHashSha1}, m_oaepHash{kHashSha256}, m_oaepMgfHash{kHashSha1},
+      m_pkcs7CryptAlg{kCipherAes};
+  std::atomic<int32_t> m_pkcs7KeyLength{128};
   UnwrapInfo m_unwrapInfo;           // of the last operation
   bool m_haveUnwrapResults = false;  // the next signing or encryption empties the lists first
   std::vector<Ref<Certificate>> m_encryptCerts;

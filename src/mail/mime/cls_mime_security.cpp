@@ -29,10 +29,10 @@ void nameOf(bool (*nameFor)(int, StringBuffer&), int id, XString& out) {
 
 }  // namespace
 
-void ClsMime::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHash, out); }
-void ClsMime::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHash, out); }
-void ClsMime::get_SigningHashAlg(XString& out) const { nameOf(hashAlgorithmName, m_signingHashAlg, out); }
-void ClsMime::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CryptAlg, out); }
+void ClsMime::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHash.load(), out); }
+void ClsMime::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHash.load(), out); }
+void ClsMime::get_SigningHashAlg(XString& out) const { nameOf(hashAlgorithmName, m_signingHashAlg.load(), out); }
+void ClsMime::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CryptAlg.load(), out); }
 void ClsMime::put_Pkcs7CryptAlg(const XString& name) { m_pkcs7CryptAlg = cryptAlgorithmIdFromName(name.getUtf8()); }
 
 int32_t ClsMime::get_NumEncryptCerts() {
@@ -67,7 +67,7 @@ bool ClsMime::SetVerifyCert(ClsCert* cert) {
   MethodFrame frame(*this, "SetVerifyCert");
   Ref<Certificate> signer = takeCert(cert, frame.log);
   if (!signer) return false;
-  m_unwrapInfo.m_expectedSigners.push_back(std::move(signer));
+  m_unwrapInfo.m_expectedSigners = {std::move(signer)};
   return frame.done(true);
 }
 
@@ -204,7 +204,7 @@ bool ClsMime::addDetachedSignature(ClsCert* cert, ClsPrivateKey* key, bool trans
   proof->moveBodyIn(signature);
 
   StringBuffer micalg;
-  hashAlgorithmName(m_signingHashAlg, micalg);
+  hashAlgorithmName(m_signingHashAlg.load(), micalg);
   MimeMessage2& root = replaceTree();
   root.setContentTypeAll({.type = "multipart/signed",
                           .protocol = type,

@@ -12,6 +12,7 @@
 #include "io/data_source.h"
 #include "io/limited_buffer.h"
 #include "net/jose/members.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -36,7 +37,18 @@ bool ClsJwe::setHeader(const char* method, Ref<ClsJsonObject>& to, ClsJsonObject
   return frame.done(true);
 }
 
-bool ClsJwe::SetProtectedHeader(ClsJsonObject* header) { return setHeader("SetProtectedHeader", m_protected, header); }
+// A new token begins with it. What the one that was read had elsewhere would name its algorithms a second time.
+bool ClsJwe::SetProtectedHeader(ClsJsonObject* header) {
+  if (!setHeader("SetProtectedHeader", m_protected, header)) return false;
+  const CritSecExitor lock(this);
+  if (m_hasReadHeaders) {
+    m_unprotected = {};
+    m_recipients.clear();
+    m_aad.clear();
+  }
+  m_hasReadHeaders = false;
+  return true;
+}
 
 bool ClsJwe::SetUnprotectedHeader(ClsJsonObject* header) {
   return setHeader("SetUnprotectedHeader", m_unprotected, header);
@@ -70,8 +82,7 @@ bool ClsJwe::SetWrappingKey(int32_t index, const XString& key, const XString& en
   MethodFrame frame(*this, "SetWrappingKey");
   if (!JoseSecrets::checkIndex(index, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
-  return frame.done(bytes->appendEncoded(key.getUtf8(), encoding.getUtf8()) &&
-                    m_wrappingKeys.set(index, std::move(bytes)));
+  return frame.done(decodeKey(key, encoding, *bytes, frame.log) && m_wrappingKeys.set(index, std::move(bytes)));
 }
 
 bool ClsJwe::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
@@ -187,7 +198,7 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
   }
   if (!appendGlobalRandomBytes(enc.ivBytes(), parts.iv)) return false;
 
-  const bool isZipped = findShared("zip", zip, log) && isDeflated(zip);
+  const bool isZipped = find({m_protected.get()}, "zip", zip, log) && isDeflated(zip);
   if (isZipped) {
     if (!TolvaneDeflate::deflateDb(false, content, deflated, 6, nullptr, log))
       return refuse("Failed to zip deflate the data.", log);
@@ -272,6 +283,7 @@ bool ClsJwe::load(std::string_view text, LogBase& log) {
   m_unprotected = {};
   m_recipients.clear();
   m_aad.clear();
+  m_hasReadHeaders = true;
   text = trimmedView(text);
   if (text.starts_with('{')) return loadJson(text, log);
 
@@ -410,7 +422,9 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
       report.finished)
     return true;
   content.clear();
-  return refuse("Failed to zip inflate the data.", log);
+  // Anybody can write into the other headers. This class once put the member there, so it still counts if it is true.
+  const bool isSigned = m_protected && m_protected->hasMember("zip");
+  return isSigned ? refuse("Failed to zip inflate the data.", log) : content.appendDb(deflated);
 }
 
 }  // namespace tolvane

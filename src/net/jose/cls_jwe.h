@@ -97,7 +97,7 @@ class ClsJwe : public ClsBase {
   bool makeContentKey(const JweEnc& enc, DataBuffer& key, LogBase& log);
   bool encryptKeyFor(int32_t index, const DataBuffer& key, DataBuffer& encrypted, LogBase& log);
   bool decryptKeyFor(int32_t index, const JweEnc& enc, const DataBuffer& encrypted, DataBuffer& key, LogBase& log);
-  bool storeGcmTag(int32_t index, const DataBuffer& tag, LogBase& log);
+  bool storeGcmParams(int32_t index, const DataBuffer& iv, const DataBuffer& tag, LogBase& log);
   bool getGcmIv(int32_t index, DataBuffer& iv, LogBase& log);
   const SecretBytes* wrappingKeyFor(int32_t index, const StringBuffer& alg, bool encrypting, LogBase& log);
   struct PasswordParams;
@@ -119,6 +119,7 @@ class ClsJwe : public ClsBase {
   JoseSecrets m_wrappingKeys, m_passwords;
   JoseKeys m_privateKeys, m_publicKeys;
   std::unique_ptr<Loaded> m_loaded;
+  bool m_hasReadHeaders = false;  // since the last token was read, no protected header was set
 };
 
 }  // namespace tolvane

@@ -11,6 +11,7 @@
 namespace tolvane {
 
 static constexpr char kDirect[] = "dir";
+static constexpr uint32_t kGcmIvBytes = 12;
 
 static bool refuseFor(int32_t index, const char* why, LogBase& log) {
   log.LogError(why);
@@ -130,21 +131,29 @@ bool ClsJwe::getGcmIv(int32_t index, DataBuffer& iv, LogBase& log) {
         "The iv header parameter is missing.  (The iv parameter specifies the IV for AES GCM key encryption.)", log);
   }
   decodeBase64Url(text.view(), iv);
-  if (iv.getSize() == 12) return true;
+  if (iv.getSize() == kGcmIvBytes) return true;
   log.LogError("The AES GCM iv header parameter must be exactly 12 bytes (96 bits)");
   log.LogDataUint32("ivLen", iv.getSize());
   return false;
 }
 
-// The tag of an encrypted key has its place in a header. For a single recipient that can be the protected one, which a
-// compact object carries.
-bool ClsJwe::storeGcmTag(int32_t index, const DataBuffer& tag, LogBase& log) {
-  StringBuffer text;
-  if (!appendBase64Url(tag.view(), text)) return false;
-  if (numToEncryptFor() == 1 && m_recipients.count() <= 1 && !m_unprotected && m_preferCompact && m_protected)
-    return m_protected->updateString("tag", text.getString(), log);
-  if (!m_recipients.at(index)) m_recipients.set(index, Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew()));
-  return (m_recipients.at(index) && m_recipients.at(index)->updateString("tag", text.getString(), log)) ||
+// The IV and the tag of an encrypted key have their place in a header. For a single recipient that can be the protected
+// one, which a compact object carries.
+bool ClsJwe::storeGcmParams(int32_t index, const DataBuffer& iv, const DataBuffer& tag, LogBase& log) {
+  StringBuffer ivText, tagText;
+  if (!appendBase64Url(iv.view(), ivText) || !appendBase64Url(tag.view(), tagText)) return false;
+  const bool inProtected =
+      numToEncryptFor() == 1 && m_recipients.count() <= 1 && !m_unprotected && m_preferCompact && m_protected;
+  if (!inProtected && !m_recipients.at(index))
+    m_recipients.set(index, Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew()));
+  ClsJsonObject* const target = inProtected ? m_protected.get() : m_recipients.at(index);
+  for (ClsJsonObject* other : {m_protected.get(), m_unprotected.get(), m_recipients.at(index)}) {
+    for (const char* name : {"iv", "tag"}) {
+      if (other && other != target && other->hasMember(name)) other->Delete(XString(name));
+    }
+  }
+  return (target && target->updateString("iv", ivText.getString(), log) &&
+          target->updateString("tag", tagText.getString(), log)) ||
          refuse("Failed to add AES GCM tag to recipient header.", log);
 }
 
@@ -191,6 +200,11 @@ bool ClsJwe::getPasswordParams(int32_t index, const StringBuffer& alg, PasswordP
   return true;
 }
 
+// The name of the algorithm, a zero byte and p2s (RFC 7518, section 4.8.1.1).
+static bool appendPbes2Salt(const StringBuffer& alg, const DataBuffer& p2s, DataBuffer& out) {
+  return out.appendSb(alg) && out.appendChar(0) && out.appendDb(p2s);
+}
+
 // ---- All of them ----
 
 bool ClsJwe::encryptKeyFor(int32_t index, const DataBuffer& key, DataBuffer& encrypted, LogBase& log) {
@@ -199,8 +213,11 @@ bool ClsJwe::encryptKeyFor(int32_t index, const DataBuffer& key, DataBuffer& enc
   if (alg.beginsWith("PBES2")) {
     const LogContextExitor context(log, "getPbes2EncryptedCEK");
     PasswordParams params;
+    DataBuffer salt;
     return getPasswordParams(index, alg, params, log) &&
-           Pkcs5::Pbes2Encrypt(params.password, params.hashName, Pkcs5::kPbes2KeyWrap, params.keyBits, 0, params.salt,
+           (params.passwordBytes.getSize() > 1 || refuseFor(index, "The password is empty.", log)) &&
+           appendPbes2Salt(alg, params.salt, salt) &&
+           Pkcs5::Pbes2Encrypt(params.password, params.hashName, Pkcs5::kPbes2KeyWrap, params.keyBits, 0, salt,
                                params.rounds, DataBuffer(), key, encrypted, log);
   }
   if (alg.beginsWith("RSA")) {
@@ -219,8 +236,10 @@ bool ClsJwe::encryptKeyFor(int32_t index, const DataBuffer& key, DataBuffer& enc
     const LogContextExitor context(log, "getGcmWrappedEncryptedCEK");
     DataBuffer iv, tag;
     const SecretBytes* const wrappingKey = wrappingKeyFor(index, alg, true, log);
-    return wrappingKey && getGcmIv(index, iv, log) &&
-           aesGcmEncrypt(*wrappingKey, iv, DataBuffer(), key, encrypted, tag, log) && storeGcmTag(index, tag, log);
+    // Under one IV twice, a key would give away the others and let anybody make tags.
+    return wrappingKey && appendGlobalRandomBytes(kGcmIvBytes, iv) &&
+           aesGcmEncrypt(*wrappingKey, iv, DataBuffer(), key, encrypted, tag, log) &&
+           storeGcmParams(index, iv, tag, log);
   }
   if (alg.beginsWith("A") && alg.endsWith("KW")) {
     const LogContextExitor context(log, "getKeyWrappedEncryptedCEK");
@@ -244,11 +263,10 @@ bool ClsJwe::decryptKeyFor(int32_t index, const JweEnc& enc, const DataBuffer& e
       return Pkcs5::Pbes2Decrypt(params.password, params.hashName, Pkcs5::kPbes2KeyWrap, params.keyBits, 0, salt,
                                  params.rounds, DataBuffer(), encrypted, key, to);
     };
-    // This class takes p2s alone for the salt. Other programs put the name of the algorithm before it, and a zero byte.
-    DataBuffer otherSalt;
+    DataBuffer salt;
     LogNull quiet;
-    return decrypt(params.salt, quiet) || (otherSalt.appendSb(alg) && otherSalt.appendChar(0) &&
-                                           otherSalt.appendDb(params.salt) && decrypt(otherSalt, log));
+    // This class once took p2s alone for the salt.
+    return appendPbes2Salt(alg, params.salt, salt) && (decrypt(salt, quiet) || decrypt(params.salt, log));
   }
   if (alg.beginsWith("RSA")) {
     log.LogInfo("RSA Decrypt CEK...");

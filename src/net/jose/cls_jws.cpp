@@ -8,6 +8,7 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "net/jose/members.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -52,14 +53,15 @@ bool ClsJws::SetMacKey(int32_t index, const XString& key, const XString& encodin
   MethodFrame frame(*this, "SetMacKey");
   if (!JoseSecrets::checkIndex(index, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
-  return frame.done(bytes->appendEncoded(key.getUtf8(), encoding.getUtf8()) && m_macKeys.set(index, std::move(bytes)));
+  return frame.done(decodeKey(key, encoding, *bytes, frame.log) && m_macKeys.set(index, std::move(bytes)));
 }
 
 bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
   MethodFrame frame(*this, "SetMacKeyBd");
   if (!JoseSecrets::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
-  return frame.done(key->GetBinary(*bytes) && m_macKeys.set(index, std::move(bytes)));
+  return frame.done(key->GetBinary(*bytes) && (!bytes->isEmpty() || refuse("The key is empty.", frame.log)) &&
+                    m_macKeys.set(index, std::move(bytes)));
 }
 
 bool ClsJws::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
@@ -215,12 +217,11 @@ bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& si
     return false;
   };
   if (alg.kind == JoseAlg::None) return true;
+  if (!alg.isKnown) return fail("The alg is not known. Until now it was taken for one with a similar name.");
   if (alg.kind == JoseAlg::Mac) {
     const SecretBytes* const key = m_macKeys.at(index);
     if (!key) return fail("No MAC key was provided for signing.");
-    uint8_t mac[64];
-    const uint32_t length = joseMac(alg, text, key->view(), mac);
-    return signature.append(mac, length);
+    return signJoseMac(alg, text, key->view(), signature, log);
   }
   const _qxPublicKey* const key = m_privateKeys.at(index);
   if (!key) return fail("No private key was provided for signing.");
@@ -228,8 +229,7 @@ bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& si
     if (!key->isEcc()) return fail("Need an ECC private key for the requested algorithm.");
     key->getEccKey()->getJwkCurveName(curve);
     const char* const needed = alg.hashId == kHashSha384 ? "P-384" : alg.hashId == kHashSha512 ? "P-521" : "P-256";
-    if (alg.isKnown && !curve.equalsIgnoreCase(needed))
-      return fail("ECC private key's curve does not match the requested curve.");
+    if (!curve.equalsIgnoreCase(needed)) return fail("ECC private key's curve does not match the requested curve.");
   } else if (!key->isRsa()) {
     return fail("Need an RSA private key for the requested algorithm.");
   }

@@ -70,9 +70,7 @@ bool ClsJwt::CreateJwt(const XString& header, const XString& claims, const XStri
   return frame.done(isForPassword(alg, frame.log) &&
                     appendCompactToken(headerText.view(), claimsText.view(), out.getUtf8Sb_rw(),
                                        [&](const JoseSigned& text, DataBuffer& signature) {
-                                         uint8_t mac[64];
-                                         const uint32_t length = joseMac(alg, text, password.view(), mac);
-                                         return signature.append(mac, length);
+                                         return signJoseMac(alg, text, password.view(), signature, frame.log);
                                        }));
 }
 

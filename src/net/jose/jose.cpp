@@ -33,7 +33,8 @@ static void addSigned(const JoseSigned& text, State& state) {
   state.update(text.payload.data(), text.payload.size());
 }
 
-uint32_t joseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, uint8_t out[64]) {
+// Its length is the result.
+static uint32_t joseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, uint8_t out[64]) {
   const HmacKey macKey(alg.hashId, key.data(), key.size());
   HmacState state(macKey);
   addSigned(text, state);
@@ -41,13 +42,24 @@ uint32_t joseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view ke
   return macKey.length();
 }
 
-bool checkMacKey(std::string_view key, LogBase& log) {
-  if (key.empty()) return refuse("The key for the MAC is empty.", log);
+static bool checkNotEmpty(std::string_view key, LogBase& log) {
+  return !key.empty() || refuse("The key for the MAC is empty.", log);
+}
+
+// The text of a public key is no secret: a token under it is anybody's.
+static bool checkMacKey(std::string_view key, LogBase& log) {
+  if (!checkNotEmpty(key, log)) return false;
   std::string_view label = trimmedView(withoutUtf8Mark(key));
   if (!label.starts_with("-----BEGIN ")) return true;
   label = label.substr(0, label.find("-----", 5));
   if (!label.ends_with("PUBLIC KEY") && !label.ends_with("CERTIFICATE")) return true;
   return refuse("The key for the MAC is a public key, which everybody has.", log);
+}
+
+bool signJoseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, DataBuffer& signature,
+                 LogBase& log) {
+  uint8_t mac[64];
+  return checkNotEmpty(key, log) && signature.append(mac, joseMac(alg, text, key, mac));
 }
 
 JoseVerdict verifyJoseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, const DataBuffer& signature,

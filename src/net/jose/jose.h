@@ -32,9 +32,8 @@ struct JoseSigned {
 
 enum class JoseVerdict { Error = -1, Mismatch = 0, Valid = 1 };
 
-uint32_t joseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, uint8_t out[64]);  // its length
-// Refuses keys that everybody has: an empty one, and the text of a public key.
-bool checkMacKey(std::string_view key, LogBase& log);
+// Both refuse an empty key, and the check that of a public key too. The signature is appended.
+bool signJoseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, DataBuffer& signature, LogBase& log);
 JoseVerdict verifyJoseMac(const JoseAlg& alg, const JoseSigned& text, std::string_view key, const DataBuffer& signature,
                           LogBase& log);
 

@@ -6,6 +6,7 @@
 #include "crypto/cipher/aes.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
+#include "crypto/keys/key_cipher.h"
 
 namespace tolvane {
 
@@ -27,8 +28,6 @@ JweEnc::JweEnc(std::string_view enc) : name(trimmedView(enc)), isGcm(name.endsWi
     keyBytes = known.keyBytes;
   }
 }
-
-bool isAesKeyLength(uint32_t bytes) { return bytes == 16 || bytes == 24 || bytes == 32; }
 
 static bool checkLengths(const JweEnc& enc, const DataBuffer& key, const DataBuffer& iv, LogBase& log) {
   if (!enc.isGcm && !enc.hashId) {
@@ -106,7 +105,8 @@ bool decryptContent(const JweEnc& enc, const DataBuffer& key, const DataBuffer& 
   _qxCryptAes2 aes;
   _qxSymSettings settings;
   cbcSettings(enc, key, iv, settings);
-  return aes.decryptAll(settings, cipherText, content, log);
+  // A key that a script gives can be wrong in its second half alone, which the tag does not cover.
+  return aes.decryptAll(settings, cipherText, content, log) && checkPaddingWasRemoved(cipherText, content, log);
 }
 
 }  // namespace tolvane

@@ -20,9 +20,6 @@ struct JweEnc {
   uint32_t ivBytes() const { return isGcm ? 12 : 16; }
 };
 
-// AES takes keys of three lengths, and its functions here would fill up any other with zeros.
-bool isAesKeyLength(uint32_t bytes);
-
 // The outputs are replaced. A wrong tag, key or IV leaves no plain text.
 bool encryptContent(const JweEnc& enc, const DataBuffer& key, const DataBuffer& iv, const DataBuffer& aad,
                     const DataBuffer& content, DataBuffer& cipherText, DataBuffer& tag, LogBase& log);

@@ -6,6 +6,7 @@
 #include "crypto/hash/hmac.h"
 #include "crypto/secret.h"
 #include "text/content_coding.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -111,12 +112,12 @@ bool ClsAuthAzureSAS::generateSasToken(StringBuffer& out, LogBase& log) {
   StringBuffer text, signature;
   buildStringToSign(text, log);
   SecretBytes key;
+  if (m_accessKey.isEmpty()) return refuse("The AccessKey is empty.", log);
   const Param* const resource = find("resourceURI");
   if (resource && findNoCase(resource->value, "servicebus") != std::string::npos)
     key.append(m_accessKey.view());
-  else if (!key.appendEncoded(m_accessKey.getUtf8(), "base64"))
+  else if (!decodeKey(m_accessKey.view(), "base64", key, log))
     return refuse("The AccessKey is not in base64.", log);
-  if (key.isEmpty()) return refuse("The AccessKey is empty.", log);
   uint8_t mac[32];
   Hmac::sha256Hmac(key.getData(), key.getSize(), text.getString(), text.getSize(), mac);
   return signature.appendBase64(mac, sizeof mac) && appendTokenFields(out) && out.append("sig=") &&

@@ -7,6 +7,7 @@
 #include "crypto/random/random.h"
 #include "net/login/ntlm_responses.h"
 #include "platform/system.h"
+#include "text/decode_key.h"
 #include "text/sys_time.h"
 
 namespace tolvane {
@@ -40,7 +41,7 @@ void ClsNtlm::putChallenge(const XString& text, DataBuffer& challenge) {
   const CritSecExitor lock(this);
   LogNull quiet;
   DataBuffer bytes;
-  if (!decodeBinary(text, bytes, false, quiet)) return;  // one of zeros could be looked up in tables
+  if (!text.isEmpty() && !decodeKey(text.view(), getMode(), bytes, quiet)) return;  // or it would be known to all
   if (!text.isEmpty()) bytes.appendCharN(0, 8);
   challenge.clear();
   challenge.appendRangeClamped(bytes, 0, 8);

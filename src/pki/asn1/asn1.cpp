@@ -120,6 +120,10 @@ Asn1* Asn1::newUnsignedInteger(const void* bytes, size_t n) {
   return looksNegative ? newBehindZero(AsnTag::Integer, bytes, n) : newPrimitive(AsnTag::Integer, bytes, n);
 }
 
+Asn1* Asn1::newSignedInteger(const void* bytes, size_t n) {
+  return bytes && n ? newPrimitive(AsnTag::Integer, bytes, n) : nullptr;
+}
+
 Asn1* Asn1::newBitString(const void* bytes, size_t n) {
   return bytes && n ? newBehindZero(AsnTag::BitString, bytes, n) : newPrimitive(AsnTag::BitString);
 }

@@ -35,15 +35,17 @@ class Asn1 : public RefCountedObject {
   static Asn1* newBoolean(bool value);
   static Asn1* newInteger(int32_t value);
   static Asn1* newUnsignedInteger(const void* bytes, size_t n);  // big-endian; null for none
+  static Asn1* newSignedInteger(const void* bytes, size_t n);    // the same, in two's complement
   static Asn1* newOctetString(const void* bytes, size_t n);
-  static Asn1* newBitString(const void* bytes, size_t n);  // no unused bits
-  static Asn1* newOid(const char* text);                   // null for a text that is no identifier
-  static Asn1* newText(AsnTag tag, const char* utf8);      // as textToContent makes it
-  static Asn1* newUtcTime(const char* text);               // the text as it is; now, when it has 4 characters or fewer
+  static Asn1* newBitString(const void* bytes, size_t n);            // no unused bits
+  static Asn1* newOid(const char* text);                             // null for a text that is no identifier
+  static Asn1* newText(AsnTag tag, const char* utf8, LogBase& log);  // as textToContent makes it
+  static Asn1* newUtcTime(const char* text);  // the text as it is; now, when it has 4 characters or fewer
   static Asn1* newUtcTimeNow();
 
-  // What a type of string can hold of a text, and the way back to UTF-8. Both append.
-  static bool textToContent(AsnTag tag, const char* utf8, DataBuffer& out);
+  // A text as the content of a type of string, and the way back to UTF-8. Both append. False when the type can't hold
+  // the whole text.
+  static bool textToContent(AsnTag tag, const char* utf8, DataBuffer& out, LogBase& log);
   bool getContentText(XString& out);
 
   // The type.

@@ -1,10 +1,13 @@
 // What nodes have to do with texts: strings, times, and the names of their types.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/xstring.h"
 #include "pki/asn1/asn1.h"
 #include "text/encoding_convert.h"
@@ -24,46 +27,37 @@ const char* charsetOf(AsnTag tag) {
                                           : nullptr;
 }
 
-void prepAsciiString(const char* utf8, StringBuffer& out) {
-  out.setStringSb(XString(utf8).getAnsiSb());
-  out.strip8bit();
-}
-
-void prepNumericString(const char* utf8, StringBuffer& out) {
-  prepAsciiString(utf8, out);
-  out.keepDigitsAndSpaces();
-}
-
-void prepT61String(const char* utf8, StringBuffer& out) {
-  DataBuffer bytes;
-  LogNull log;
-  EncodingConvert().convertToCharset(CodePage::utf8, kT61, utf8, strlen(utf8), bytes, log).anyway();
-  out.setString(bytes.view());
-}
+bool consistsOf(std::string_view text, bool (*isAllowed)(char)) { return std::ranges::all_of(text, isAllowed); }
 
 }  // namespace
 
-bool Asn1::textToContent(AsnTag tag, const char* utf8, DataBuffer& out) {
-  if (!utf8 || !*utf8) return true;
-  StringBuffer text;
+// A letter that got lost would make another name or address of it.
+bool Asn1::textToContent(AsnTag tag, const char* utf8, DataBuffer& out, LogBase& log) {
+  const std::string_view text = utf8 ? utf8 : "";
+  if (text.empty()) return true;
+  bool held = true;
   switch (tag) {
     case AsnTag::Ia5String:
     case AsnTag::PrintableString:
     case AsnTag::VisibleString:
-      prepAsciiString(utf8, text);
-      return out.appendSb(text);
+      held = consistsOf(text, [](char c) { return uint8_t(c) < 0x80; });
+      break;
     case AsnTag::NumericString:
-      prepNumericString(utf8, text);
-      return out.appendSb(text);
+      held = consistsOf(text, [](char c) { return isAsciiDigit(c) || c == ' '; });
+      break;
     case AsnTag::T61String:
-      prepT61String(utf8, text);
-      return out.appendSb(text);
     case AsnTag::BmpString:
-    case AsnTag::UniversalString:
-      return XString(utf8).getConverted(charsetOf(tag), out);
+    case AsnTag::UniversalString: {
+      DataBuffer content;
+      held = EncodingConvert().convertToCharset(CodePage::utf8, charsetOf(tag), text.data(), text.size(), content, log);
+      if (held) return out.appendDb(content);
+      break;
+    }
     default:
-      return out.appendStr(utf8);
+      break;
   }
+  if (held) return out.append(text);
+  return refuse("This type of string cannot hold the text.", "stringType", asnTagName(uint32_t(tag)), log);
 }
 
 bool Asn1::getContentText(XString& out) {
@@ -75,13 +69,13 @@ bool Asn1::getContentText(XString& out) {
                                             : out.appendUtf8N(content().data(), m_size);
 }
 
-Asn1* Asn1::newText(AsnTag tag, const char* utf8) {
+Asn1* Asn1::newText(AsnTag tag, const char* utf8, LogBase& log) {
   DataBuffer content;
-  return textToContent(tag, utf8, content) ? newPrimitive(tag, content.getData(), content.getSize()) : nullptr;
+  return textToContent(tag, utf8, content, log) ? newPrimitive(tag, content.getData(), content.getSize()) : nullptr;
 }
 
 Asn1* Asn1::newUtcTime(const char* text) {
-  return text && strlen(text) > 4 ? newText(AsnTag::UtcTime, text) : newUtcTimeNow();
+  return text && strlen(text) > 4 ? newPrimitive(AsnTag::UtcTime, text, strlen(text)) : newUtcTimeNow();
 }
 
 Asn1* Asn1::newUtcTimeNow() {
@@ -90,7 +84,7 @@ Asn1* Asn1::newUtcTimeNow() {
   char text[32];
   snprintf(text, sizeof text, "%02d%02d%02d%02d%02d%02dZ", now.year % 100, now.month, now.day, now.hour, now.minute,
            now.second);
-  return newText(AsnTag::UtcTime, text);
+  return newPrimitive(AsnTag::UtcTime, text, strlen(text));
 }
 
 const char* asnTagName(uint32_t tag) {

@@ -36,7 +36,7 @@ Asn1* newValue(ClsXml& xml, LogBase& log) {
   text.setSecureFlag(true);
   xml.getContentAppend(text);
   for (const auto& [element, tag] : kTextElements) {
-    if (name == element) return Asn1::newText(tag, text.getString());
+    if (name == element) return Asn1::newText(tag, text.getString(), log);
   }
   text.trimWhitespace();
   if (name == "bool") return Asn1::newBoolean(text.intValue() != 0);
@@ -48,6 +48,8 @@ Asn1* newValue(ClsXml& xml, LogBase& log) {
   if (name == "int" || name == "bits") {
     text.removeWhitespace();
     text.hexDecodeTo(bytes);
+    if (name == "int" && xml.hasAttrWithValue("negative", "1"))
+      return Asn1::newSignedInteger(bytes.getData(), bytes.getSize());
     if (name == "int") return Asn1::newUnsignedInteger(bytes.getData(), bytes.getSize());
     if (StringBuffer count; xml.getAttrValue("n", count) && count.intValue() >= 0)
       return Asn1::newBitString(bytes.getData(), bytes.getSize());
@@ -57,6 +59,8 @@ Asn1* newValue(ClsXml& xml, LogBase& log) {
   if (!ContentCoding::decodeBase64(text.getString(), text.getSize(), bytes)) return nullptr;
   if (name == "octets") return Asn1::newOctetString(bytes.getData(), bytes.getSize());
   if (name == "contextSpecific") return newTagged(xml, AsnClass::Context, bytes);
+  if (name == "application") return newTagged(xml, AsnClass::Application, bytes);
+  if (name == "private") return newTagged(xml, AsnClass::Private, bytes);
   return name == "universal" ? newTagged(xml, AsnClass::Universal, bytes) : nullptr;
 }
 
@@ -69,7 +73,7 @@ bool appendParts(ClsXml& xml, Asn1& node, int depth, LogBase& log) {
     if (Asn1* const part = newValue(*child, log)) {
       if (!node.AppendPart(part) || !appendParts(*child, *part, depth + 1, log)) return false;
     } else {
-      log.LogData("elementLeftOut", child->getTag());
+      return refuse("This element cannot be read.", "element", child->getTag(), log);
     }
   }
   return true;

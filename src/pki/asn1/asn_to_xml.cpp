@@ -127,7 +127,10 @@ bool AsnItem::toXml(StringBuffer& out) const {
   if (!name) return toTaggedXml(*this, out);
   if (is(AsnTag::Null)) return out.append("<null />");
   if (is(AsnTag::BitString)) return toBitsXml(content, out);
-  return out.append3("<", name, ">") && appendValue(*this, out) && out.append3("</", name, ">");
+  // Numbers in documents that people write are positive, so the others are marked.
+  const bool isNegative = is(AsnTag::Integer) && !content.empty() && uint8_t(content[0]) >= 0x80;
+  return out.append3("<", name, isNegative ? " negative=\"1\">" : ">") && appendValue(*this, out) &&
+         out.append3("</", name, ">");
 }
 
 bool Der::der_to_xml(std::string_view der, bool strict, bool single, StringBuffer& out, LogBase& log) {

@@ -86,11 +86,12 @@ void ClsAsn::get_ContentStr(XString& out) {
 
 void ClsAsn::put_ContentStr(const XString& text) {
   const CritSecExitor lock(this);
+  LogNull log;
   if (!m_node) {
-    setNode(Asn1::newText(AsnTag::Utf8String, text.getUtf8()));
+    setNode(Asn1::newText(AsnTag::Utf8String, text.getUtf8(), log));
   } else if (m_node->isOid()) {
     m_node->setOid(text.getUtf8());
-  } else if (DataBuffer content; Asn1::textToContent(AsnTag(m_node->getTag()), text.getUtf8(), content)) {
+  } else if (DataBuffer content; Asn1::textToContent(AsnTag(m_node->getTag()), text.getUtf8(), content, log)) {
     m_node->setAsnContent(content.getData(), content.getSize());
   }
 }
@@ -197,7 +198,7 @@ bool ClsAsn::AppendOid(const XString& oid) {
 bool ClsAsn::AppendString(const XString& type, const XString& text) {
   return bool(append("AppendString", [&](LogBase& log) {
     for (const auto& [name, tag] : kStringTypes) {
-      if (sameNoCase(trimmedView(type.view()), name)) return Asn1::newText(tag, text.getUtf8());
+      if (sameNoCase(trimmedView(type.view()), name)) return Asn1::newText(tag, text.getUtf8(), log);
     }
     return unusable("stringType", type.getUtf8(), log);
   }));

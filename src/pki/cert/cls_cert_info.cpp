@@ -1,5 +1,6 @@
 // Cert: what the certificate says.
 #include "core/log/refuse.h"
+#include "crypto/hash/hash_registry.h"
 #include "pki/cert/cls_cert.h"
 #include "text/cls_date_time.h"
 
@@ -118,6 +119,7 @@ bool ClsCert::GetExtensionAsXml(const XString& oid, XString& out) {
 
 static bool digestAsText(std::string_view bytes, const XString& hashAlg, const XString& encoding, XString& out,
                          LogBase& log) {
+  if (!checkHashName(hashIdFromLooseName(hashAlg.getUtf8()), log)) return false;
   if (encodeDigestOf(bytes, hashAlg.getUtf8(), encoding.getUtf8(), out)) return true;
   return refuse("The encoding is unknown.", "encoding", encoding, log);
 }

@@ -19,7 +19,7 @@ namespace tolvane {
 namespace {
 
 constexpr OidBytes kOidExtensionRequest("1.2.840.113549.1.9.14"), kOidRsa("1.2.840.113549.1.1.1"),
-    kOidEcc("1.2.840.10045.2.1"), kOidRsaSha1("1.2.840.113549.1.1.5"), kOidEcdsaSha256("1.2.840.10045.4.3.2");
+    kOidEcc("1.2.840.10045.2.1"), kOidRsaSha256("1.2.840.113549.1.1.11"), kOidEcdsaSha256("1.2.840.10045.4.3.2");
 constexpr int kPrivateKey = 1;
 
 // Goes from a reader to the members of its next item.
@@ -32,9 +32,9 @@ bool enter(DerReader& reader, AsnTag tag) {
 
 bool signWith(const _qxPublicKey& key, std::string_view bytes, DataBuffer& out, LogBase& log) {
   DataBuffer digest;
-  hashBytesToDb(bytes.data(), bytes.size(), key.isRsa() ? kHashSha1 : kHashSha256, digest);
+  hashBytesToDb(bytes.data(), bytes.size(), kHashSha256, digest);
   if (key.isRsa())
-    return Rsa2::padAndSignHash(digest.getData(), digest.getSize(), Rsa2::kPkcs1, kHashSha1, *key.getRsaKey(),
+    return Rsa2::padAndSignHash(digest.getData(), digest.getSize(), Rsa2::kPkcs1, kHashSha256, *key.getRsaKey(),
                                 kPrivateKey, out, log);
   _qxPrngR250 random;
   return key.getEccKey()->eccSignHash(digest.getData(), digest.getSize(), random, true, out, log);
@@ -47,7 +47,7 @@ bool writeSigned(std::string_view info, bool withRsa, std::string_view signature
   request.header(AsnTag::BitString, request.size());
   const size_t mark = request.size();
   if (withRsa) request.item(AsnTag::Null, {});
-  request.item(AsnTag::Oid, withRsa ? kOidRsaSha1 : kOidEcdsaSha256);
+  request.item(AsnTag::Oid, withRsa ? kOidRsaSha256 : kOidEcdsaSha256);
   request.header(AsnTag::Sequence, request.size() - mark);
   request.bytes(info);
   request.header(AsnTag::Sequence, request.size());
@@ -91,14 +91,16 @@ void ClsCsr::getField(Field field, XString& out) {
 
 bool ClsCsr::setField(Field field, const char* value, LogBase& log) {
   DataBuffer content;
-  return Asn1::textToContent(field.type, value, content) &&
+  return Asn1::textToContent(field.type, value, content, log) &&
          m_subject.setDnField(field.oid, field.type, content.view(), log);
 }
 
+// A property can't fail, so the request does that is made with it.
 void ClsCsr::putField(Field field, const XString& value) {
   const CritSecExitor lock(this);
   LogNull log;
-  setField(field, value.getUtf8(), log);
+  m_refused.erase(field.oid);
+  if (!setField(field, value.getUtf8(), log)) m_refused.emplace(field.oid, value.view());
 }
 
 bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XString& asnType) {
@@ -151,6 +153,7 @@ bool ClsCsr::loadDer(std::string_view der, LogBase& log) {
       !(reader.atEnd() || reader.readContext(0, attributes)) || !subject.loadDnDer(name.whole))
     return refuse("Failed to decode DER.", log);
   m_subject = std::move(subject);
+  m_refused.clear();
   m_publicKey = key.whole;
   m_attributes = attributes.content;
   return true;
@@ -185,6 +188,10 @@ bool ClsCsr::sign(ClsPrivateKey* signer, DataBuffer& out, LogBase& log) {
   _qxPublicKey key;
   if (!checkObjectArg(signer, log) || !signer->copyKeyTo(key, log) || !(key.isRsa() || key.isEcc()))
     return refuse("Private key must be an RSA or ECC private key.", log);
+  for (const auto& [oid, value] : m_refused) {
+    log.LogData("oid", oid.c_str());
+    return refuse("A field of the subject cannot hold its value.", "value", value.c_str(), log);
+  }
   DataBuffer publicKey, subject, signature;
   if (!key.toPubKeyDer(key.isEcc(), publicKey, log)) return refuse("Failed to get public key DER.", log);
   if (!m_subject.getDer(subject)) return false;

@@ -1,6 +1,7 @@
 // The public class Csr: a PKCS#10 request for a certificate. One that was loaded can be changed and signed again; what
 // is not changed, its extensions above all, keeps its bytes. Any thread may call it.
 #pragma once
+#include <map>
 #include <string>
 
 #include "core/call/cls_base.h"
@@ -13,7 +14,7 @@ class ClsPrivateKey;
 class ClsPublicKey;
 
 /// A request for a certificate: set who you are, then `GenCsrPem` with your key.
-/// With an RSA key it is signed with SHA-1.
+/// It is signed with SHA-256, and fails when a field cannot hold its value, such as an umlaut in `EmailAddress`.
 class ClsCsr : public ClsBase {
  public:
   ClsCsr();                    // with the common name "common_name"
@@ -77,6 +78,7 @@ class ClsCsr : public ClsBase {
   bool sign(ClsPrivateKey* signer, DataBuffer& out, LogBase& log);
 
   DistinguishedName m_subject;
+  std::map<std::string, std::string> m_refused;  // by identifier, what a property was given and its type cannot hold
   std::string m_publicKey;   // the SubjectPublicKeyInfo; empty until the request is loaded or signed
   std::string m_attributes;  // the DER of each, one after the other
 };

@@ -1,10 +1,14 @@
 #include "pki/certstore/cert_mgr.h"
 
+#include <deque>
+
 #include "core/log/refuse.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"
+#include "pki/asn1/der_reader.h"
 #include "platform/system.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -13,7 +17,6 @@ namespace {
 constexpr char kDefaultMasterPassword[] = "default";
 constexpr KeyCipher kVaultCipher{kCipherAes, 32};
 constexpr char kZeroIv[16] = {};
-constexpr uint32_t kOwnerOnly = 0600;
 
 bool describe(const TolvaneX509& cert, ClsXml& element, LogBase& log) {
   XString email;
@@ -51,15 +54,38 @@ void CertMgr::getMasterPassword(XString& out) {
 void CertMgr::setMasterPassword(const XString& password) {
   const CritSecExitor lock(this);
   LogNull log;
+  std::deque<std::pair<Entry*, SecretBytes>> keys;  // secrets are not moved
+  std::deque<std::pair<XmlPtr, SecretBytes>> filePasswords;
+  for (Entry& entry : m_entries) {
+    if (SecretBytes der; openKey(entry, der)) keys.emplace_back(&entry, der.view());
+  }
+  const XmlPtr files(m_document->findChild("pfxFiles"));
+  for (int i = 0; files && i < files->get_NumChildren(); i++) {
+    const XmlPtr file(files->getChild(i));
+    XmlPtr element(file ? file->findChild("encryptedPassword") : nullptr);
+    StringBuffer base64;
+    if (SecretBytes text; element && element->getContentAppend(base64) && decryptSecret(base64.view(), text) &&
+                          isValidUtf8(text.view().data(), text.getSize(), UINT32_MAX))
+      filePasswords.emplace_back(std::move(element), text.view());
+  }
+
   m_masterPassword.secureClear();
   m_masterPassword.setSecString(m_protectKey, password.getUtf8(), log);
+  m_hasOwnSecrets = true;
+  for (const auto& [entry, der] : keys) {
+    StringBuffer base64;
+    if (!encryptSecret(der, base64, log)) continue;
+    entry->encryptedKey = base64.view();
+    const XmlPtr element(entry->element ? entry->element->findChild("encryptedPrivKey") : nullptr);
+    if (element) element->setContentUtf8(base64.getString());
+  }
+  for (const auto& [element, text] : filePasswords) {
+    StringBuffer base64;
+    if (encryptSecret(text, base64, log)) element->setContentUtf8(base64.getString());
+  }
 }
 
-bool CertMgr::crypt(bool encrypting, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-  XString password;
-  getMasterPassword(password);
-  if (encrypting && password.equalsUtf8(kDefaultMasterPassword))
-    log.LogInfo("A secret is stored under the default master password, which protects nothing.");
+static bool cryptUnder(const XString& password, bool encrypting, const DataBuffer& in, DataBuffer& out, LogBase& log) {
   _qxSymSettings settings;
   settings.setKeyFromPassword(password.getUtf8());
   const std::string_view key = settings.m_secretKey.view(), iv(kZeroIv, sizeof kZeroIv);
@@ -67,9 +93,46 @@ bool CertMgr::crypt(bool encrypting, const DataBuffer& in, DataBuffer& out, LogB
 }
 
 bool CertMgr::encryptSecret(const DataBuffer& secret, StringBuffer& base64, LogBase& log) {
+  if (secret.isEmpty()) return true;
+  XString password;
+  getMasterPassword(password);
+  if (password.equalsUtf8(kDefaultMasterPassword))
+    log.LogInfo("A secret is stored under the default master password, which protects nothing.");
   DataBuffer encrypted;
-  return secret.isEmpty() ||
-         (crypt(true, secret, encrypted, log) && base64.appendBase64(encrypted.getData(), encrypted.getSize()));
+  m_hasOwnSecrets = true;
+  return cryptUnder(password, true, secret, encrypted, log) &&
+         base64.appendBase64(encrypted.getData(), encrypted.getSize());
+}
+
+bool CertMgr::decryptSecret(std::string_view base64, DataBuffer& out) {
+  XString password;
+  getMasterPassword(password);
+  DataBuffer encrypted;
+  LogNull log;
+  return encrypted.appendEncoded(std::string(base64).c_str(), "base64") &&
+         cryptUnder(password, false, encrypted, out, log);
+}
+
+// A wrong password can leave sound padding by chance, but hardly a whole key.
+bool CertMgr::openKey(const Entry& entry, DataBuffer& der) {
+  if (entry.encryptedKey.empty() || !decryptSecret(entry.encryptedKey, der)) return false;
+  DerReader reader(der.view(), DerReader::Ber);
+  DerItem key;
+  return reader.read(AsnTag::Sequence, key) && reader.atEnd();
+}
+
+bool CertMgr::checkOnePassword(LogBase& log) {
+  if (!m_hasOwnSecrets) return true;  // a document that goes on as it came
+  for (const Entry& entry : m_entries) {
+    SecretBytes der;
+    if (!entry.element || entry.encryptedKey.empty() || openKey(entry, der)) continue;
+    log.LogData("subjectDN", entry.x509->subjectValues().c_str());
+    return refuse(
+        "A private key of the vault is under another master password. Set MasterPassword to that one, and then "
+        "to the new one.",
+        log);
+  }
+  return true;
 }
 
 // The index.
@@ -91,10 +154,9 @@ Ref<Certificate> CertMgr::getCertByIndex(int index, LogBase& log) {
   const Entry& entry = m_entries[size_t(index)];
   Ref<Certificate> cert = Certificate::createFromX509Ref(entry.x509);
   if (!cert || entry.encryptedKey.empty()) return cert;
-  SecretBytes encrypted, der;
+  SecretBytes der;
   LogNull quiet;
-  if (!encrypted.appendEncoded(entry.encryptedKey.c_str(), "base64") || !crypt(false, encrypted, der, quiet) ||
-      !cert->setPrivateKeyDer(der, quiet)) {
+  if (!openKey(entry, der) || !cert->setPrivateKeyDer(der, quiet)) {
     log.LogError("A private key of the vault cannot be decrypted. The master password may be wrong.");
     log.LogData("subjectDN", entry.x509->subjectValues().c_str());
   }
@@ -210,17 +272,12 @@ bool CertMgr::loadXmlFile(const char* path, LogBase& log) {
 bool CertMgr::getXml(XString& out, LogBase& log) {
   const CritSecExitor lock(this);
   out.clear();
-  return m_document->getXml(false, out.getUtf8Sb_rw(), log);
+  return checkOnePassword(log) && m_document->getXml(false, out.getUtf8Sb_rw(), log);
 }
 
 bool CertMgr::saveXml(const char* path, LogBase& log) {
   XString text;
   if (!getXml(text, log)) return false;
-  // A file that exists would keep its permissions.
-  if (FileStatus old;
-      FileSys::status(path, old) && old.kind == FileKind::File && !setFileMode(nativePath(path).c_str(), kOwnerOnly)) {
-    return refuse("The file cannot be closed to other users.", "path", path, log);
-  }
   return FileSys::writeFileUtf8(path, text.getUtf8(), text.getSizeUtf8(), &log, {.ownerOnly = true});
 }
 

@@ -21,7 +21,9 @@ class CertMgr : public RefCountedObject {
   CertMgr();  // with the master password of the environment variable TOLVANE_VAULT_PASSWORD, else "default"
 
   void getMasterPassword(XString& out);
-  void setMasterPassword(const XString& password);  // what is stored stays under the old one
+  // What the old password opens goes over to the new one. Other keys stay as they are: a document that was loaded may
+  // have been saved under the new one.
+  void setMasterPassword(const XString& password);
 
   // A certificate that is in the document is passed over with success. Private keys go in with them.
   bool importCertificate(Certificate& cert, LogBase& log);
@@ -33,6 +35,7 @@ class CertMgr : public RefCountedObject {
 
   bool loadXml(const XString& text, LogBase& log);
   bool loadXmlFile(const char* path, LogBase& log);
+  // False when a key is under another password than the one that was set: nobody could open them all later.
   bool getXml(XString& out, LogBase& log);       // replaces out
   bool saveXml(const char* path, LogBase& log);  // for its owner's eyes only
 
@@ -50,14 +53,17 @@ class CertMgr : public RefCountedObject {
   bool indexElement(XmlPtr element, LogBase& log);
   bool indexChildren(ClsXml* parent, LogBase& log);
   bool takeDocument(XmlPtr document, LogBase& log);
-  bool crypt(bool encrypting, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool encryptSecret(const DataBuffer& secret, StringBuffer& base64, LogBase& log);
+  bool decryptSecret(std::string_view base64, DataBuffer& out);
+  bool openKey(const Entry& entry, DataBuffer& der);
+  bool checkOnePassword(LogBase& log);
 
   XmlPtr m_document;
   std::vector<Entry> m_entries;
   TextMap<size_t, std::string_view> m_byDer;  // these texts lie in the entries
   DataBuffer m_protectKey;
   qxSecureString m_masterPassword;
+  bool m_hasOwnSecrets = false;  // under the master password, which was set or used for a new key
 };
 
 }  // namespace tolvane

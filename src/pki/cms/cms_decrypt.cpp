@@ -45,14 +45,16 @@ bool findPrivateKeyOf(const CertIdentifier& id, SystemCerts& repository, DataBuf
   return repository.findPrivateKey(serial.c_str(), issuerCN.c_str(), issuerDN.c_str(), keyDer, &certDer, log);
 }
 
-const RecipientInfo* findMatchingPrivateKeyFromSysCerts(const Recipients& recipients, SystemCerts& repository,
-                                                        DataBuffer& keyDer, DataBuffer& certDer, LogBase& log) {
-  const LogContextExitor context(log, "findMatchingPrivateKeyFromSysCerts");
-  log.LogDataInt64("numRecipientInfos", int64_t(recipients.size()));
-  for (const RecipientInfo& recipient : recipients) {
-    if (findPrivateKeyOf(recipient.certId, repository, keyDer, certDer, log)) return &recipient;
-  }
-  return nullptr;
+// Authorities that were set up anew number their certificates from 1 again, so several can have the issuer and the number
+// that a message names. The one that is found first is left out here.
+std::vector<Ref<Certificate>> findNamesakes(const CertIdentifier& id, SystemCerts& repository,
+                                            const DataBuffer& foundDer) {
+  std::vector<Ref<Certificate>> namesakes;
+  repository.forEachCertificate([&](Certificate* cert) {
+    if (id.names(cert->x509()) && cert->hasPrivateKey() && cert->x509().der() != foundDer.view())
+      namesakes.emplace_back(cert);
+  });
+  return namesakes;
 }
 
 bool decryptContentKey(const RecipientInfo& recipient, const DataBuffer& privateKeyDer, const char* unsupported,
@@ -113,12 +115,25 @@ bool Pkcs7::unEnvelopeEncrypted(SystemCerts& repository, DataBuffer& out, DataBu
   const LogContextExitor context(log, "unEnvelopeEncrypted");
   out.clear();
   if (m_type != kEnvelopedData) return refuse("Not enveloped (encrypted) data.", log);
-  SecretBytes privateKeyDer, key;
-  const RecipientInfo* const recipient =
-      findMatchingPrivateKeyFromSysCerts(m_enveloped.recipientInfos, repository, privateKeyDer, certDer, log);
-  if (!recipient) return refuse("No certificate with private key found.", log);
-  return decryptContentKey(*recipient, privateKeyDer, "Unsupported public key algorithm (1)", key, log) &&
-         symmetricDecrypt(m_enveloped, key, out, log);
+  const LogContextExitor search(log, "findMatchingPrivateKeyFromSysCerts");
+  log.LogDataInt64("numRecipientInfos", int64_t(m_enveloped.recipientInfos.size()));
+  const auto open = [&](const RecipientInfo& recipient, const DataBuffer& privateKeyDer) {
+    SecretBytes key;
+    return decryptContentKey(recipient, privateKeyDer, "Unsupported public key algorithm (1)", key, log) &&
+           symmetricDecrypt(m_enveloped, key, out, log);
+  };
+  bool hasKey = false;
+  for (const RecipientInfo& recipient : m_enveloped.recipientInfos) {
+    SecretBytes privateKeyDer;
+    if (!findPrivateKeyOf(recipient.certId, repository, privateKeyDer, certDer, log)) continue;
+    hasKey = true;
+    if (open(recipient, privateKeyDer)) return true;
+    for (const Ref<Certificate>& other : findNamesakes(recipient.certId, repository, certDer)) {
+      if (other->certGetPrivateKeyAsDER(privateKeyDer, log) && open(recipient, privateKeyDer))
+        return other->getCertDer(certDer);
+    }
+  }
+  return hasKey ? false : refuse("No certificate with private key found.", log);
 }
 
 }  // namespace tolvane

@@ -1,6 +1,7 @@
 #include "pki/cms/cms_envelope.h"
 
 #include "core/log/refuse.h"
+#include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/factory.h"
 #include "crypto/random/random.h"
 #include "crypto/rsa/rsa.h"
@@ -15,9 +16,11 @@ namespace {
 bool buildKeyEncryptionAlgorithm(const EnvelopeOptions& options, std::string& out, LogBase& log) {
   const HashAlgorithm *hash = HashAlgorithm::withId(options.oaepHash),
                       *maskHash = HashAlgorithm::withId(options.mgfHash);
+  if (!options.usePkcs15 && !(checkHashName(options.oaepHash, log) && checkHashName(options.mgfHash, log)))
+    return false;
   if (!options.usePkcs15 && (!hash || !maskHash)) {
     return refuse("The OAEP hash algorithm cannot be used in a PKCS7 message.", "hashAlg",
-                  hash ? options.mgfHash : options.oaepHash, log);
+                  (hash ? options.mgfHash : options.oaepHash).id, log);
   }
   out = options.usePkcs15 ? buildSigAlgIdAsn(kOidRsaEncryption, true) : buildOaepAlgIdAsn(hash->oid, maskHash->oid);
   return true;
@@ -69,6 +72,7 @@ bool createPkcs7Enveloped(DataSource& source, uint64_t sourceSize, const Envelop
                           DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "createPkcs7Enveloped");
   ContentCipher cipher;
+  if (!checkCipherName(options.cipherId, log)) return false;
   if (!cipher.setContentEncryptionAlg(options.cipherId, options.keyBits, log))
     return refuse("Unsupported PKCS7 encryption algorithm", log);
   SecretBytes key;

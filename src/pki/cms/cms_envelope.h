@@ -1,17 +1,18 @@
 // Makes the CMS messages that hide data, for certificates or under a password, and the one that only wraps it. Each
 // function appends DER to its output, and nothing when it fails. Any thread.
 #pragma once
+#include "crypto/named_algorithm.h"
 #include "pki/cms/cms_model.h"
 #include "pki/pkcs12/pkcs12_kdf.h"
 
 namespace tolvane {
 
 struct EnvelopeOptions {
-  int cipherId = kCipherAes;  // or DES (single DES for 40 bits, else triple), RC2, ARC4
+  NamedAlgorithm cipherId = kCipherAes;  // or DES (single DES for 40 bits, else triple), RC2, ARC4
   int keyBits = 256;
   bool usePkcs15 = true;  // or OAEP
-  int oaepHash = kHashSha256;
-  int mgfHash = kHashSha1;
+  NamedAlgorithm oaepHash = kHashSha256;
+  NamedAlgorithm mgfHash = kHashSha1;
   bool release = false;  // the source lets its data go once that is encrypted
 };
 

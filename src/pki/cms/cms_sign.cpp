@@ -103,20 +103,23 @@ class CertificateSet {
  public:
   explicit CertificateSet(LogBase& log) : m_log(log) {}
 
-  bool addSigner(Certificate& cert, const SignatureOptions& options, SystemCerts& repository) {
+  void addSigner(Certificate& cert, const SignatureOptions& options, SystemCerts& repository) {
     if (cert.isSelfSigned() || !options.includeChain) {
       m_log.LogInfo(cert.isSelfSigned() ? "This is a self-signed certificate..." : "Not embedding certificate chain..");
       add(cert, "AddingCertWithSerialNumber");
-      return true;
+      return;
     }
+    // An authority may have a new key, or only its old root may be known. What did not sign the one below is left out.
     ExtPtrArray chain;
     chain.ownsObjects = true;
     bool reachedRoot;
-    if (!repository.buildCertChain(cert, options.includeRoot, false, chain, reachedRoot, m_log))
-      return refuse("Failed to build certificate chain", m_log);
+    repository.buildCertChain(cert, options.includeRoot, true, chain, reachedRoot, m_log);
     m_log.LogDataLong("numCertsInChain", chain.getSize());
-    for (int i = 0; i < chain.getSize(); i++) add(*CertificateHolder::getNthCert(chain, i), "AddingCertWithSerialNum");
-    return true;
+    for (int i = 0; i < chain.getSize(); i++) {
+      const Certificate& link = *CertificateHolder::getNthCert(chain, i);
+      if (i > 0 && !CertificateHolder::getNthCert(chain, i - 1)->x509().isSignedBy(link.x509(), m_log)) break;
+      add(link, "AddingCertWithSerialNum");
+    }
   }
 
   std::string toAsn() const {
@@ -153,6 +156,7 @@ bool createPkcs7Signature(DataSource& source, const SignatureOptions& options, C
   StringBuffer hashName;
   hashAlgorithmName(options.hashAlg, hashName);
   log.LogDataSb("hashAlgorithm", hashName);
+  if (!checkHashName(options.hashAlg, log)) return false;
   const HashAlgorithm* const hash = HashAlgorithm::withId(options.hashAlg);
   if (!hash) return refuse("This hash algorithm cannot be used in a PKCS7 signature.", log);
   if (signingCerts.empty()) return refuse("No signing certificate has been set.", log);
@@ -173,8 +177,7 @@ bool createPkcs7Signature(DataSource& source, const SignatureOptions& options, C
   for (const Ref<Certificate>& cert : signingCerts) ok &= signing.appendSignerInfo(*cert, digest.view(), signerInfos);
   if (!ok) return refuse("Failed to create one or more SignerInfos...", log);
   CertificateSet certificates(log);
-  for (const Ref<Certificate>& cert : signingCerts) ok &= certificates.addSigner(*cert, options, repository);
-  if (!ok) return false;
+  for (const Ref<Certificate>& cert : signingCerts) certificates.addSigner(*cert, options, repository);
 
   ContentShell message(content);
   if (!options.detached) {

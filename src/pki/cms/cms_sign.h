@@ -1,5 +1,6 @@
 // Makes CMS signed data, with RSA, ECDSA or DSA. Any thread.
 #pragma once
+#include "crypto/named_algorithm.h"
 #include "pki/cms/cades_settings.h"
 #include "pki/cms/cms_model.h"
 
@@ -8,7 +9,7 @@ namespace tolvane {
 struct SignatureOptions {
   bool detached = true;  // or the message carries the content
   bool usePss = false;   // for RSA keys
-  int hashAlg = kHashSha256;
+  NamedAlgorithm hashAlg = kHashSha256;
   bool includeChain = true;  // the issuers of each signer, as far as the repository knows them
   bool includeRoot = true;
   CadesSettings cades{};

@@ -7,7 +7,9 @@
 #include "pki/cms/cades_settings.h"
 #include "pki/cms/cms_model.h"
 #include "pki/cms/cms_writer.h"
+#include "text/content_coding.h"
 #include "text/date_parser.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 namespace {
@@ -118,11 +120,18 @@ bool buildSignaturePolicy(const CadesSettings& settings, std::string& out, LogBa
     return refuse("The signature policy ID is not an object identifier.", "CadesSigPolicyId", settings.policyId.c_str(),
                   log);
   }
-  hash.appendEncoded(settings.policyHash.c_str(), "base64").anyway();
+  if (!settings.policyHash.empty() && !decodeKey(settings.policyHash, "base64", hash, log))
+    return refuse("CadesSigPolicyHash is not in base64.", log);
   const std::string algorithm = buildSigAlgIdAsn(HashAlgorithm::withId(hashOfLength(hash.getSize()))->oid, false);
-  std::string uri = settings.policyUri;
-  std::erase_if(uri, [](char c) { return uint8_t(c) >= 0x80; });
-  const std::string qualifier = der::sequence({der::oid(kOidPolicyUri), der::item(AsnTag::Ia5String, uri)});
+  StringBuffer uri;  // in ASCII
+  for (const char& c : settings.policyUri) {
+    if (uint8_t(c) < 0x80) {
+      uri.appendChar(c);
+    } else {
+      ContentCoding::percentEncodeRfc3986(&c, 1, uri);
+    }
+  }
+  const std::string qualifier = der::sequence({der::oid(kOidPolicyUri), der::item(AsnTag::Ia5String, uri.view())});
   out = der::sequence(
       {der::oid(id.view()), der::sequence({algorithm, der::octets(hash.view())}), der::sequence({qualifier})});
   return true;

@@ -6,6 +6,7 @@
 #include "pki/asn1/der_writer.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cms/cms_model.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -19,10 +20,14 @@ bool createTimestampRequest(const XString& hashAlgorithm, const XString& hash, c
   log.LogDataBool("reqTsaCert", requestTsaCert);
   out.clear();
 
-  const HashAlgorithm* const digest = HashAlgorithm::withId(hashIdFromLooseName(hashAlgorithm.getUtf8()));
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashAlgorithm.getUtf8());
+  if (!checkHashName(hashId, log)) return false;
+  const HashAlgorithm* const digest = HashAlgorithm::withId(hashId);
   if (!digest) return refuse("No OID available for selected hash algorithm", log);
   DataBuffer hashBytes, policy;
-  hashBytes.appendEncoded(hash.getUtf8(), "base64").anyway();
+  if (!decodeKey(hash.view(), "base64", hashBytes, log)) return refuse("The hash is not in base64.", log);
+  if (hashBytes.getSize() != digest->length)
+    return refuse("The hash has not the length of its algorithm.", "numBytes", hashBytes.getSize(), log);
   const std::string_view policyText = trimmedView(policyOid.view());
   if (!policyText.empty() && !oidFromText(policyText, policy))
     return refuse("The policy is no object identifier.", log);

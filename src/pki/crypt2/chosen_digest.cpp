@@ -5,13 +5,14 @@
 
 namespace tolvane {
 
-bool checkHashExists(int hashId, LogBase& log) {
-  return hashId != kHashGost || refuse("The hash algorithm GOST R 34.11-94 is not available.", log);
+bool checkHashExists(NamedAlgorithm hash, LogBase& log) {
+  if (!checkHashName(hash, log)) return false;
+  return hash != kHashGost || refuse("The hash algorithm GOST R 34.11-94 is not available.", log);
 }
 
-std::optional<ChosenDigest> ChosenDigest::create(int hashId, int havalPasses, int havalBits, LogBase& log) {
-  if (!checkHashExists(hashId, log)) return std::nullopt;
-  if (const HashEngine* engine = hashEngineFor(hashId)) return ChosenDigest(HashState(*engine), engine->digestLength);
+std::optional<ChosenDigest> ChosenDigest::create(NamedAlgorithm hash, int havalPasses, int havalBits, LogBase& log) {
+  if (!checkHashExists(hash, log)) return std::nullopt;
+  if (const HashEngine* engine = hashEngineFor(hash)) return ChosenDigest(HashState(*engine), engine->digestLength);
   Haval2 haval;
   haval.m_passes = uint32_t(havalPasses);
   haval.setOutputBits(uint32_t(std::max(havalBits, 0)));

@@ -11,12 +11,12 @@
 
 namespace tolvane {
 
-// False, with the reason in the log, for a hash that has a name but cannot be computed.
-bool checkHashExists(int hashId, LogBase& log);
+// False, with the reason in the log, for a name that is not known, and for a hash that cannot be computed.
+bool checkHashExists(NamedAlgorithm hash, LogBase& log);
 
 class ChosenDigest {
  public:
-  static std::optional<ChosenDigest> create(int hashId, int havalPasses, int havalBits, LogBase& log);
+  static std::optional<ChosenDigest> create(NamedAlgorithm hash, int havalPasses, int havalBits, LogBase& log);
 
   void update(std::string_view bytes);
   bool final(DataBuffer& out);  // appends; the object is spent

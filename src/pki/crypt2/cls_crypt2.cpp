@@ -44,11 +44,12 @@ bool getEncoded(const DataBuffer& bytes, const XString& encoding, XString& out, 
   return frame.done(NamedEncoding(encoding).encode(bytes, out, frame.log));
 }
 
-// For values that are no secrets.
+// For values that are no secrets. A text that is refused changes nothing.
 bool setEncoded(const XString& text, const XString& encoding, DataBuffer& out, MethodFrame& frame) {
   frame.log.LogDataX("inStr", text);
   frame.log.LogDataX("encoding", encoding);
-  return frame.done(NamedEncoding(encoding).decode(text, out, frame.log));
+  DataBuffer bytes;
+  return frame.done(NamedEncoding(encoding).decodeKeyIfAny(text, bytes, frame.log) && out.takeData(bytes));
 }
 
 }  // namespace
@@ -118,7 +119,9 @@ void ClsCrypt2::get_CryptAlgorithm(XString& out) {
 void ClsCrypt2::put_CryptAlgorithm(const XString& name) {
   const CritSecExitor lock(this);
   normalizeName(name, m_cipherName);
-  m_cipherId = cryptAlgorithmIdFromName(m_cipherName.getString());
+  const NamedAlgorithm named = cryptAlgorithmIdFromName(m_cipherName.getString());
+  m_cipherId = named.id;
+  m_isKnownCipher = named.isKnown;
 }
 
 void ClsCrypt2::get_CipherMode(XString& out) {
@@ -134,17 +137,30 @@ void ClsCrypt2::put_CipherMode(const XString& name) {
   m_symmetric.m_cipherMode = text.beginsWith("cb") ? kModeCbc : kModeEcb;
   for (const auto& entry : kModes)
     if (text.view() == entry.name) m_symmetric.m_cipherMode = entry.mode;
+  m_isKnownMode = m_symmetric.m_cipherMode != kModeEcb || text.isEmpty() || text.containsSubstring("ecb");
 }
 
-void ClsCrypt2::get_HashAlgorithm(XString& out) const { nameOf(hashAlgorithmName, m_hashId, out); }
+// Before something is encrypted.
+bool ClsCrypt2::checkNames(LogBase& log) const {
+  const uint32_t mode = m_symmetric.m_cipherMode;
+  // "aes-256-gcm" and "chacha20-poly1305" are what they say when CipherMode says the same.
+  const bool fitsMode = m_cipherId == kCipherChaCha
+                            ? mode == kModeAead
+                            : m_cipherName.beginsWith("aes") && m_cipherName.endsWith(modeName(mode));
+  if (!m_isKnownCipher && !fitsMode) return checkCipherName({m_cipherId, false}, log);
+  return m_isKnownMode || m_cipherId == kCipherNone || takesWholeMessagesOnly() ||
+         NamedAlgorithm(0, false).checkIsKnown(modeName(mode), log);
+}
+
+void ClsCrypt2::get_HashAlgorithm(XString& out) const { nameOf(hashAlgorithmName, m_hashId.load(), out); }
 void ClsCrypt2::put_HashAlgorithm(const XString& name) { m_hashId = hashIdFromExactName(name.getUtf8()); }
-void ClsCrypt2::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHashId, out); }
+void ClsCrypt2::get_OaepHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepHashId.load(), out); }
 void ClsCrypt2::put_OaepHash(const XString& name) { m_oaepHashId = hashIdFromExactName(name.getUtf8()); }
-void ClsCrypt2::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHashId, out); }
+void ClsCrypt2::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHashId.load(), out); }
 void ClsCrypt2::put_OaepMgfHash(const XString& name) { m_oaepMgfHashId = hashIdFromExactName(name.getUtf8()); }
 void ClsCrypt2::get_MacAlgorithm(XString& out) const { nameOf(macAlgorithmName, m_macId, out); }
 void ClsCrypt2::put_MacAlgorithm(const XString& name) { m_macId = macAlgorithmIdFromName(name.getUtf8()); }
-void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CipherId, out); }
+void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CipherId.load(), out); }
 void ClsCrypt2::put_Pkcs7CryptAlg(const XString& name) { m_pkcs7CipherId = cryptAlgorithmIdFromName(name.getUtf8()); }
 void ClsCrypt2::get_SigningAlg(XString& out) const { out.setFromUtf8(m_signWithPss ? "RSASSA-PSS" : "PKCS1-V1_5"); }
 void ClsCrypt2::put_SigningAlg(const XString& name) { m_signWithPss = name.containsSubstringNoCaseUtf8("pss"); }
@@ -270,21 +286,20 @@ bool ClsCrypt2::SetEncodedSalt(const XString& salt, const XString& encoding) {
 bool ClsCrypt2::SetEncodedIV(const XString& iv, const XString& encoding) {
   Crypt2Frame frame(*this, "SetEncodedIV");
   DataBuffer bytes;
-  const bool ok = setEncoded(iv, encoding, bytes, frame);
+  if (!setEncoded(iv, encoding, bytes, frame)) return false;
   put_IV(bytes);
-  return ok;
+  return true;
 }
 
 bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
   Crypt2Frame frame(*this, "SetEncodedKey");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes bytes;
-  NamedEncoding(encoding).decode(key, bytes, frame.log);
-  if (bytes.isEmpty()) {
-    frame.log.LogInfo("Key not set, no data provided.");
-    return false;
-  }
+  if (key.isEmpty()) return refuse("Key not set, no data provided.", frame.log);
+  const bool decoded = NamedEncoding(encoding).decodeKey(key, bytes, frame.log);
   put_SecretKey(bytes);
+  if (!decoded)
+    return refuse("There is no secret key now, or the next message would be under the one before.", frame.log);
   put_KeyLength(int32_t(bytes.getSize() * 8));
   frame.log.LogDataLong("keyLengthInBits", get_KeyLength());
   return frame.done(true);
@@ -299,7 +314,7 @@ bool ClsCrypt2::SetMacKeyBytes(const DataBuffer& key) {
 bool ClsCrypt2::SetMacKeyEncoded(const XString& key, const XString& encoding) {
   Crypt2Frame frame(*this, "SetMacKeyEncoded");
   m_macKey.secureClear();
-  return frame.done(NamedEncoding(encoding).decodeSome(key, m_macKey, frame.log));
+  return frame.done(NamedEncoding(encoding).decodeKey(key, m_macKey, frame.log));
 }
 
 bool ClsCrypt2::SetMacKeyString(const XString& key) {

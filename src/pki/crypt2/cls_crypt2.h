@@ -38,7 +38,8 @@ class ProgressEvent;
 ///   PBES, MySQL and `openssl enc` data fail under a wrong password, but for once in 256 times and with stream ciphers.
 /// - `DecryptBytes` and its like also read what `openssl enc` has made of a password, without `-pbkdf2`: call
 ///   `SetSecretKeyViaPassword`, and set `HashAlgorithm` to the hash that it took, mostly `sha256`.
-/// - With `FirstChunk` and `LastChunk`, padding is added and removed only if the last piece is not empty.
+/// - With `FirstChunk` and `LastChunk` the last piece may be empty. In the mode `aead` the tag then follows the last piece,
+///   also when there is only one.
 /// - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
 ///   message could be opened.
 /// - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
@@ -71,7 +72,10 @@ class ClsCrypt2 : public ClsFileHelpers,
   void put_CryptAlgorithm(const XString& name);
   /// The next call begins new data. For data in pieces, set it to false after the first one.
   bool get_FirstChunk() const { return m_firstChunk; }
-  void put_FirstChunk(bool on) { m_firstChunk = on; }
+  void put_FirstChunk(bool on) {
+    m_firstChunk = on;
+    m_hasPieces = true;
+  }
   /// `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name.
   void get_HashAlgorithm(XString& out) const;
   void put_HashAlgorithm(const XString& name);
@@ -95,7 +99,10 @@ class ClsCrypt2 : public ClsFileHelpers,
   void put_KeyLength(int32_t bits);
   /// The next call ends the data. For data in pieces, set it to true for the last one.
   bool get_LastChunk() const { return m_lastChunk; }
-  void put_LastChunk(bool on) { m_lastChunk = on; }
+  void put_LastChunk(bool on) {
+    m_lastChunk = on;
+    m_hasPieces = true;
+  }
   /// `hmac`, with `HashAlgorithm`, or `poly1305`.
   void get_MacAlgorithm(XString& out) const;
   void put_MacAlgorithm(const XString& name);
@@ -150,7 +157,8 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool SetEncodedAuthTag(const XString& tag, const XString& encoding);
   /// Sets the `IV` from encoded text.
   bool SetEncodedIV(const XString& iv, const XString& encoding);
-  /// Sets the `SecretKey` from encoded text, and `KeyLength` by its size.
+  /// Sets the `SecretKey` from encoded text, and `KeyLength` by its size. A text with letters that its encoding lacks
+  /// leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what `Decode` gives.
   bool SetEncodedKey(const XString& key, const XString& encoding);
   /// Sets the `Salt` from encoded text.
   bool SetEncodedSalt(const XString& salt, const XString& encoding);
@@ -315,7 +323,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool MySqlAesEncrypt(const XString& text, const XString& key, XString& out);
   /// Decrypts as the function `AES_DECRYPT` of MySQL.
   bool MySqlAesDecrypt(const XString& hex, const XString& key, XString& out);
-  /// Encrypts a key with another one (RFC 3394).
+  /// Encrypts a key with another one of 16, 24 or 32 bytes (RFC 3394).
   bool AesKeyWrap(const XString& kek, const XString& keyData, const XString& encoding, XString& out);
   /// Takes a key out of what `AesKeyWrap` has made.
   bool AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out);
@@ -476,15 +484,18 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool encryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool decryptBytesNew(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool crypt(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
-  bool cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
+  bool cryptSymmetric(Direction direction, Piece piece, _qxSymSettings& settings, const DataBuffer& in, DataBuffer& out,
+                      LogBase& log);
   bool decryptSymmetric(Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool cryptPbes(Direction direction, const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool getPbesPassword(Direction direction, DataBuffer& out, LogBase& log);
   bool encryptPki(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool takesWholeMessagesOnly() const;
-  bool checkCipherAndKey(LogBase& log) const;
-  bool beginRun(Direction direction, LogBase& log);
+  bool checkCipherAndKey(Direction direction, LogBase& log) const;
+  bool checkNames(LogBase& log) const;
+  bool beginRun(Direction direction, _qxSymSettings& settings, LogBase& log);
+  bool decryptedToText(const DataBuffer& plain, XString& out, LogBase& log);  // of a message or a piece of one
   bool checkOpenSslEnc(std::string_view& data, LogBase& log);
   bool encryptText(const XString& text, XString& out, LogBase& log);
   bool decryptText(const XString& data, XString& out, LogBase& log);
@@ -492,8 +503,13 @@ class ClsCrypt2 : public ClsFileHelpers,
                     LogBase& log);
   bool cryptStream(Direction direction, ClsStream* stream, ProgressEvent* events, LogBase& log);
   bool pump(Direction direction, ClsStream& stream, ProgressMonitor* monitor, LogBase& log);
+  // A whole message, from a source whose end may show only after its last bytes.
+  using ReadPiece = std::function<bool(DataBuffer& out, bool& isLast)>;  // appends
+  using WritePiece = std::function<bool(const DataBuffer&)>;
+  bool cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write, LogBase& log);
+  bool cryptPieces(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write, LogBase& log);
 
-  std::optional<ChosenDigest> newDigest(LogBase& log);
+  std::optional<ChosenDigest> newDigest(NamedAlgorithm hash, LogBase& log);
   bool hashBytes(const DataBuffer& data, DataBuffer& out, LogBase& log);
   bool hashFile(const XString& path, DataBuffer& out, ProgressEvent* events, LogBase& log);
   bool hashPiece(bool isFirst, const DataBuffer& data, LogBase& log);
@@ -527,16 +543,19 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   StringBuffer m_cipherName{"aes"};  // as the script wrote it
   std::atomic<int32_t> m_cipherId{kCipherAes};
+  bool m_isKnownCipher = true, m_isKnownMode = true;  // false: their names have only a meaning for older data
   _qxSymSettings m_symmetric;
   std::atomic<bool> m_firstChunk{true}, m_lastChunk{true};
-  struct Run {  // a message that comes in pieces
+  std::atomic<bool> m_hasPieces{false};  // the script has set one of them: a short message may be a single piece
+  struct Run {                           // a message that comes in pieces
     std::unique_ptr<_qxCrypt> cipher;
     _qxCryptContext context;
   };
   std::unique_ptr<Run> m_run;
-  bool m_isSaltedMessage = false;  // the one that is being decrypted came from `openssl enc`
+  std::unique_ptr<_qxSymSettings> m_saltedSettings;  // of the message that is being decrypted, if `openssl enc` made it
+  SecretBytes m_cutLetter;                           // the end of a decrypted piece, which the next one completes
 
-  std::atomic<int32_t> m_hashId{kHashSha1};
+  std::atomic<NamedAlgorithm> m_hashId{kHashSha1};
   std::atomic<int32_t> m_havalRounds{3};
   std::map<int32_t, ChosenDigest> m_openDigests;  // one for each family of hashes
   std::atomic<int32_t> m_macId{kMacHmac};
@@ -552,11 +571,11 @@ class ClsCrypt2 : public ClsFileHelpers,
 
   std::atomic<bool> m_includeCertChain{true};
   std::atomic<bool> m_signWithPss{false};
-  std::atomic<int32_t> m_pkcs7CipherId{kCipherAes};
+  std::atomic<NamedAlgorithm> m_pkcs7CipherId{kCipherAes};
   std::atomic<bool> m_oaepPadding{false};
-  std::atomic<int32_t> m_oaepHashId{kHashSha256}, m_oaepMgfHashId{kHashSha1};
-  Ref<Certificate> m_signingCert, m_decryptCert, m_lastDecryptCert;
-  std::vector<Ref<Certificate>> m_verifyCerts, m_encryptCerts;
+  std::atomic<NamedAlgorithm> m_oaepHashId{kHashSha256}, m_oaepMgfHashId{kHashSha1};
+  Ref<Certificate> m_signingCert, m_verifyCert, m_decryptCert, m_lastDecryptCert;
+  std::vector<Ref<Certificate>> m_encryptCerts;
   qxSecureData m_decryptKey;  // given beside m_decryptCert
 };
 

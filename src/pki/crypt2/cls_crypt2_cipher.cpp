@@ -7,6 +7,7 @@
 #include "pki/crypt2/cls_crypt2.h"
 #include "pki/crypt2/crypt2_arguments.h"
 #include "pki/crypt2/password_check.h"
+#include "text/char_boundary.h"
 
 namespace tolvane {
 
@@ -24,7 +25,8 @@ bool ClsCrypt2::takesWholeMessagesOnly() const {
   return m_cipherId == kCipherPki || m_cipherId == kCipherPbes1 || m_cipherId == kCipherPbes2;
 }
 
-bool ClsCrypt2::checkCipherAndKey(LogBase& log) const {
+bool ClsCrypt2::checkCipherAndKey(Direction direction, LogBase& log) const {
+  if (direction == Direction::Encrypt && !checkNames(log)) return false;
   if (m_cipherId == kCipherRetiredBlowfish)
     return refuse(R"(Update your application's source code to use "blowfish2" instead of "blowfish")", log);
   if (m_symmetric.m_cipherMode == kModeGcm && (m_cipherId == kCipherChaCha || m_cipherId == kCipherArc4))
@@ -37,9 +39,11 @@ bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, Da
   const bool encrypting = direction == Direction::Encrypt;
   if (!encrypting) out.setSecureFlag(true);
   out.clear();
+  if (takesWholeMessagesOnly() && !(piece.isFirst && piece.isLast))
+    return refuse("This algorithm takes whole messages, not pieces. FirstChunk and LastChunk must be true.", log);
   if (m_cipherId == kCipherPki) return encrypting ? encryptPki(in, out, log) : decryptPkcs7(in, out, log);
   if (takesWholeMessagesOnly()) return cryptPbes(direction, in, out, log);
-  if (m_cipherId == kCipherRetiredBlowfish) return checkCipherAndKey(log);
+  if (m_cipherId == kCipherRetiredBlowfish) return checkCipherAndKey(direction, log);
 
   const LogContextExitor scope(log, encrypting ? "encryptBytesNew" : "decryptBytesNew");
   if (piece.isFirst) m_run.reset();
@@ -47,47 +51,52 @@ bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, Da
     if (log.m_verboseLogging) log.LogData("algorithm", "none");
     return out.appendDb(in);
   }
-  return encrypting ? cryptSymmetric(direction, piece, in, out, log) : decryptSymmetric(piece, in, out, log);
+  return encrypting ? cryptSymmetric(direction, piece, m_symmetric, in, out, log)
+                    : decryptSymmetric(piece, in, out, log);
 }
 
 bool ClsCrypt2::decryptSymmetric(Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-  if (piece.isFirst) m_isSaltedMessage = false;
+  if (piece.isFirst) m_saltedSettings.reset();
   std::string_view data = in.view();
   if (!m_run && !checkOpenSslEnc(data, log)) return refuse("Unable to decrypt OpenSSL enc encrypted data.", log);
-  const uint64_t numDecrypted = data.size() + (m_run ? m_run->context.m_pending.getSize() : 0);
+  const uint64_t numDecrypted =
+      data.size() + (m_run ? m_run->context.m_pending.getSize() + m_run->context.m_heldBack.getSize() : 0);
+  _qxSymSettings& settings = m_saltedSettings ? *m_saltedSettings : m_symmetric;
   DataBuffer body;
   lend(data, body);
-  if (!cryptSymmetric(Direction::Decrypt, piece, body, out, log)) return false;
-  const bool endsInPadding = m_isSaltedMessage && piece.isLast && padsWithPkcs7(m_cipherId, m_symmetric);
+  if (!cryptSymmetric(Direction::Decrypt, piece, settings, body, out, log)) return false;
+  const bool endsInPadding = m_saltedSettings && piece.isLast && padsWithPkcs7(m_cipherId, settings);
   if (!endsInPadding) return true;
   if (piece.isFirst && data.empty()) return refuse("The salted data ends after its header.", log);
   return checkPasswordByPadding(numDecrypted, out, log);
 }
 
-bool ClsCrypt2::cryptSymmetric(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {
-  const bool encrypting = direction == Direction::Encrypt, isWhole = piece.isFirst && piece.isLast;
-  if (in.isEmpty() && !m_symmetric.isAeadMode()) {
-    const bool endsPendingBytes = piece.isLast && m_run && !m_run->context.m_pending.isEmpty();
-    if (!endsPendingBytes && !(encrypting && isWhole)) return true;
-  }
-  if (!checkCipherAndKey(log)) return false;
+bool ClsCrypt2::cryptSymmetric(Direction direction, Piece piece, _qxSymSettings& settings, const DataBuffer& in,
+                               DataBuffer& out, LogBase& log) {
+  const bool encrypting = direction == Direction::Encrypt;
+  // Even a message of nothing has padding, and the end of one may come alone.
+  if (in.isEmpty() && !settings.isAeadMode() && !(piece.isLast && (encrypting || m_run))) return true;
+  if (!checkCipherAndKey(direction, log)) return false;
+  // The tag of a message in mode "aead" may follow it, as it does after pieces.
+  const bool isWhole =
+      piece.isFirst && piece.isLast && (settings.m_cipherMode != kModeAead || (encrypting && !m_hasPieces));
   if (isWhole) {
-    if (log.m_verboseLogging) log.LogDataLong("keyLength", m_symmetric.m_keyLength);
+    if (log.m_verboseLogging) log.LogDataLong("keyLength", settings.m_keyLength);
     const auto cipher = createNewCrypt(m_cipherId);
     if (!cipher) return false;
-    return encrypting ? cipher->encryptAll(m_symmetric, in, out, log) : cipher->decryptAll(m_symmetric, in, out, log);
+    return encrypting ? cipher->encryptAll(settings, in, out, log) : cipher->decryptAll(settings, in, out, log);
   }
-  if (!m_run && !beginRun(direction, log)) return false;
-  return encrypting ? m_run->cipher->encryptChunk(m_run->context, m_symmetric, piece.isLast, in, out, log)
-                    : m_run->cipher->decryptChunk(m_run->context, m_symmetric, piece.isLast, in, out, log);
+  if (!m_run && !beginRun(direction, settings, log)) return false;
+  return encrypting ? m_run->cipher->encryptChunk(m_run->context, settings, piece.isLast, in, out, log)
+                    : m_run->cipher->decryptChunk(m_run->context, settings, piece.isLast, in, out, log);
 }
 
-bool ClsCrypt2::beginRun(Direction direction, LogBase& log) {
+bool ClsCrypt2::beginRun(Direction direction, _qxSymSettings& settings, LogBase& log) {
   auto run = std::make_unique<Run>();
   run->cipher = createNewCrypt(m_cipherId);
   if (!run->cipher) return false;
-  run->context.loadInitialIv(run->cipher->m_blockSize, m_symmetric);
-  if (!run->cipher->initCrypt(direction == Direction::Encrypt, m_symmetric, &run->context, log)) return false;
+  run->context.loadInitialIv(run->cipher->m_blockSize, settings);
+  if (!run->cipher->initCrypt(direction == Direction::Encrypt, settings, &run->context, log)) return false;
   m_run = std::move(run);
   return true;
 }
@@ -167,6 +176,20 @@ bool ClsCrypt2::EncryptSb(ClsStringBuilder* text, ClsBinData* out) {
 
 // ---- decrypting ----
 
+bool ClsCrypt2::decryptedToText(const DataBuffer& plain, XString& out, LogBase& log) {
+  if (m_firstChunk) m_cutLetter.secureClear();
+  if (m_lastChunk && m_cutLetter.isEmpty()) return bytesToText(plain, out, log);
+  SecretBytes bytes(m_cutLetter.view());
+  if (!bytes.appendDb(plain)) return false;
+  m_cutLetter.secureClear();
+  if (!m_lastChunk) {
+    const size_t whole = sizeOfWholeCharacters(uint32_t(m_charset.getCodePage()), bytes.getData(), bytes.getSize());
+    if (!m_cutLetter.append(bytes.view().substr(whole))) return false;
+    bytes.shorten(m_cutLetter.getSize());
+  }
+  return bytesToText(bytes, out, log);
+}
+
 bool ClsCrypt2::decryptText(const XString& data, XString& out, LogBase& log) {
   constexpr uint32_t kLoggedChars = 256;
   if (log.m_verboseLogging && m_cipherId != kCipherNone) log.LogDataXMax("encodedEncryptedData", data, kLoggedChars);
@@ -179,7 +202,7 @@ bool ClsCrypt2::decryptText(const XString& data, XString& out, LogBase& log) {
     log.LogDataLong("codePage", m_charset.getCodePage());
     logCryptDetails(plain.getSize(), log);
   }
-  return bytesToText(plain, out, log);
+  return decryptedToText(plain, out, log);
 }
 
 bool ClsCrypt2::DecryptBytes(const DataBuffer& data, DataBuffer& out) {
@@ -204,7 +227,7 @@ bool ClsCrypt2::DecryptString(const DataBuffer& data, XString& out) {
   Crypt2Frame frame(*this, "DecryptString");
   DataBuffer plain;
   out.clear();
-  return frame.done(decryptBytesNew(data, plain, frame.log) && bytesToText(plain, out, frame.log));
+  return frame.done(decryptBytesNew(data, plain, frame.log) && decryptedToText(plain, out, frame.log));
 }
 
 bool ClsCrypt2::DecryptStringENC(const XString& data, XString& out) {
@@ -232,7 +255,7 @@ bool ClsCrypt2::DecryptSb(ClsBinData* data, ClsStringBuilder* out) {
   DataBuffer encrypted, plain;
   XBurnAfterUsing text;
   return frame.done(checkObjectArg(out, frame.log) && copyBytesOf(data, encrypted, frame.log) &&
-                    decryptBytesNew(encrypted, plain, frame.log) && bytesToText(plain, text, frame.log) &&
+                    decryptBytesNew(encrypted, plain, frame.log) && decryptedToText(plain, text, frame.log) &&
                     replaceBytes(*data, encrypted, plain, frame.log) && out->Append(text));
 }
 

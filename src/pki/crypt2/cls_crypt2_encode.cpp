@@ -53,7 +53,8 @@ bool ClsCrypt2::EncodeString(const XString& text, const XString& charset, const 
 bool ClsCrypt2::DecodeString(const XString& text, const XString& charset, const XString& encoding, XString& out) {
   Crypt2Frame frame(*this, "DecodeString");
   NamedEncoding named(encoding);
-  if (named.decodeString(text, charset, false, out, frame.log)) passUuHeader(named, named, *this);
+  if (!named.decodeString(text, charset, false, out, frame.log)) return false;
+  passUuHeader(named, named, *this);
   return frame.done(true);
 }
 

@@ -1,7 +1,7 @@
 // Crypt2: encryption and decryption of files.
-#include "core/log/refuse.h"
+#include <algorithm>
+
 #include "crypto/cipher/cipher_registry.h"
-#include "crypto/cipher/factory.h"
 #include "io/data_source.h"
 #include "io/staged_file.h"
 #include "pki/crypt2/cls_crypt2.h"
@@ -17,7 +17,8 @@ bool ClsCrypt2::qxEncDecFile(Direction direction, const XString& inPath, const X
   log.LogDataBracketed("outputFile", outPath.getUtf8());
   log.LogDataSb("encryptionMethod", method);
   FileDataSource input;
-  if (!checkCipherAndKey(log) || !input.openDataSourceFile(inPath, log)) return false;
+  if (!checkCipherAndKey(direction, log) || !input.openDataSourceFile(inPath, log)) return false;
+  constexpr uint32_t kStep = 64000;  // whole blocks of every cipher
   const int64_t size = input.getFileSize64(log);
   log.LogDataInt64("inFileSize", size);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);
@@ -26,22 +27,16 @@ bool ClsCrypt2::qxEncDecFile(Direction direction, const XString& inPath, const X
 
   StagedFile output;
   if (!output.begin(outPath, inPath, log)) return false;
-  const auto inMemory = [&] {
-    SecretBytes content, result;
-    OutputDataBuffer collector(content);
-    if (size > 0) content.ensureBuffer(uint64_t(size) + 1);  // a secret that grows is copied and wiped each time
-    return input.copyToOutputPM(collector, nullptr, monitor, log) &&
-           crypt(direction, {true, true}, content, result, log) && output.writeDbPM(result, monitor, log);
+  const auto read = [&](DataBuffer& waiting, bool& isLast) {
+    uint8_t* const room = waiting.getAppendPtr(kStep);
+    uint32_t numRead = 0;
+    if (!room || !input.readSource(room, kStep, numRead, monitor, log)) return false;
+    isLast = input.endOfStream();  // a pipe has no size, and a file may grow
+    return numRead == 0 || waiting.addToSize(numRead);
   };
-  const auto inSteps = [&] {
-    const auto cipher = createNewCrypt(m_cipherId);
-    if (!cipher) return refuse("Cannot use the current encryption method.", log);
-    constexpr uint64_t kAll = UINT64_MAX;  // a pipe has no size, and a file may grow
-    return direction == Direction::Encrypt
-               ? cipher->encryptSourceToOutput(m_symmetric, input, kAll, output, monitor, log)
-               : cipher->decryptSourceToOutput(m_symmetric, input, kAll, output, monitor, log);
-  };
-  if (!(takesWholeMessagesOnly() ? inMemory() : inSteps()) || !output.commit(log)) return false;
+  const auto write = [&](const DataBuffer& result) { return output.writeDbPM(result, monitor, log); };
+  if (!cryptSource(direction, uint64_t(std::max<int64_t>(size, 0)) + kStep, read, write, log) || !output.commit(log))
+    return false;
   progress.consumeRemaining(log);
   return true;
 }

@@ -11,12 +11,12 @@ namespace tolvane {
 
 // ---- whole messages ----
 
-std::optional<ChosenDigest> ClsCrypt2::newDigest(LogBase& log) {
-  return ChosenDigest::create(m_hashId, m_havalRounds, get_KeyLength(), log);
+std::optional<ChosenDigest> ClsCrypt2::newDigest(NamedAlgorithm hash, LogBase& log) {
+  return ChosenDigest::create(hash, m_havalRounds, get_KeyLength(), log);
 }
 
 bool ClsCrypt2::hashBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) {
-  auto digest = newDigest(log);
+  auto digest = newDigest(m_hashId, log);
   if (!digest) return false;
   digest->update(data.view());
   return digest->final(out);
@@ -63,7 +63,7 @@ bool ClsCrypt2::hashFile(const XString& path, DataBuffer& out, ProgressEvent* ev
   XString name;
   get_HashAlgorithm(name);
   log.LogDataX("hashAlg", name);
-  auto digest = newDigest(log);
+  auto digest = newDigest(m_hashId, log);
   if (!digest || !digest->digestSource(file, out, progress.getPm(), log)) return false;
   progress.consumeRemaining(log);
   return true;
@@ -87,10 +87,10 @@ static int32_t familyOf(int32_t hashId) {
 }
 
 bool ClsCrypt2::hashPiece(bool isFirst, const DataBuffer& data, LogBase& log) {
-  const int32_t family = familyOf(m_hashId);
+  const int32_t family = familyOf(m_hashId.load());
   auto open = m_openDigests.find(family);
   if (isFirst || open == m_openDigests.end()) {
-    const auto digest = newDigest(log);
+    const auto digest = newDigest(m_hashId, log);
     if (!digest) return false;
     open = m_openDigests.insert_or_assign(family, *digest).first;
   }
@@ -99,7 +99,7 @@ bool ClsCrypt2::hashPiece(bool isFirst, const DataBuffer& data, LogBase& log) {
 }
 
 bool ClsCrypt2::hashFinal(DataBuffer& out, LogBase& log) {
-  auto open = m_openDigests.extract(familyOf(m_hashId));
+  auto open = m_openDigests.extract(familyOf(m_hashId.load()));
   return open ? open.mapped().final(out) : checkHashExists(m_hashId, log);
 }
 
@@ -145,7 +145,7 @@ bool ClsCrypt2::macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) 
     if (m_macKey.getSize() != 32) return refuse("Poly1305 mac key must be 32 bytes (256 bits)", log);
     return poly1305Mac(m_macKey.getData(), data.getData(), data.getSize(), tag) && out.append(tag, sizeof tag);
   }
-  const int32_t hashId = m_hashId;
+  const NamedAlgorithm hashId = m_hashId;
   return checkHashExists(hashId, log) &&
          Hmac::doHmacToDb(data.getData(), data.getSize(), m_macKey.getData(), m_macKey.getSize(), hashId, out);
 }

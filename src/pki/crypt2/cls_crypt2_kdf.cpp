@@ -86,7 +86,7 @@ static bool deriveOpenSslKeyIv(const ChosenDigest& fresh, std::string_view passw
   return true;
 }
 
-// If the data has the header, takes it off and replaces key and IV by those that belong to its salt.
+// If the data has the header, takes it off. The key and the IV that follow from its salt are for this message alone.
 bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
   constexpr std::string_view kMagic = "Salted__";
   constexpr size_t kSaltBytes = 8;
@@ -98,17 +98,23 @@ bool ClsCrypt2::checkOpenSslEnc(std::string_view& data, LogBase& log) {
   if (!m_password) return refuse("Salted data needs a password: call SetSecretKeyViaPassword first.", log);
 
   const uint32_t keyBytes = m_symmetric.m_secretKey.getSize(), ivBytes = uint32_t(get_BlockSize());
-  const auto digest = newDigest(log);
+  const auto digest = newDigest(m_hashId.load().id, log);
   SecretBytes password, derived;
   if (!digest || !m_password->getSecBytes(m_protectionKey, password, log) ||
       !deriveOpenSslKeyIv(*digest, password.view(), data.substr(kMagic.size(), kSaltBytes), keyBytes + ivBytes,
                           derived))
     return false;
   if (log.m_verboseLogging) log.LogInfo("Generated openssl key/iv from password and salt.");
-  put_SecretKey(SecretBytes(derived.view().substr(0, keyBytes)));
-  m_symmetric.setIVBytes(derived.getData() + keyBytes, ivBytes);
+  auto settings = std::make_unique<_qxSymSettings>();
+  settings->m_cipherMode = m_symmetric.m_cipherMode;
+  settings->m_paddingScheme = m_symmetric.m_paddingScheme;
+  settings->m_keyLength = m_symmetric.m_keyLength;
+  settings->m_initialCount = m_symmetric.m_initialCount;
+  settings->m_rc2EffectiveKeyLength = m_symmetric.m_rc2EffectiveKeyLength;
+  settings->m_secretKey.append(derived.view().substr(0, keyBytes));
+  settings->setIVBytes(derived.getData() + keyBytes, ivBytes);
+  m_saltedSettings = std::move(settings);
   data.remove_prefix(kMagic.size() + kSaltBytes);
-  m_isSaltedMessage = true;
   return true;
 }
 
@@ -119,9 +125,10 @@ static bool checkHashName(const XString& name, LogBase& log) {
 }
 
 static bool passwordBytes(const XString& password, const XString& form, DataBuffer& out, LogBase& log) {
-  const bool ok = isName(form, "hex") || isName(form, "base64") ? NamedEncoding(form).decode(password, out, log)
-                                                                : bool(password.getConverted(form.getUtf8(), out));
-  if (ok || password.isEmpty()) return true;
+  const bool ok = isName(form, "hex") || isName(form, "base64")
+                      ? NamedEncoding(form).decodeKeyIfAny(password, out, log)
+                      : password.isEmpty() || bool(password.getConverted(form.getUtf8(), out));
+  if (ok) return true;
   return refuse("The password cannot be read in this charset or encoding.", "passwordForm", form, log);
 }
 
@@ -139,7 +146,7 @@ bool ClsCrypt2::Pbkdf1(const XString& password, const XString& form, const XStri
   SecretBytes secret, key;
   DataBuffer saltBytes;
   if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) ||
-      !passwordBytes(password, form, secret, log) || !named.decodeSome(salt, saltBytes, log))
+      !passwordBytes(password, form, secret, log) || !named.decodeKeyIfAny(salt, saltBytes, log))
     return false;
   const char* const text = asCString(secret);
   if (!text || !Pkcs5::Pbkdf1(text, hashName.getUtf8(), saltBytes, int(rounds), int(keyBits / 8), key)) return false;
@@ -161,7 +168,7 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XStri
   SecretBytes secret, key;
   DataBuffer saltBytes;
   if (!checkDerivation(rounds, keyBits, log) || !checkHashName(hashName, log) ||
-      !passwordBytes(password, form, secret, log) || !named.decodeSome(salt, saltBytes, log))
+      !passwordBytes(password, form, secret, log) || !named.decodeKeyIfAny(salt, saltBytes, log))
     return false;
   if (log.m_verboseLogging) {
     log.LogDataUint32("pwSzUtf8", password.getSizeUtf8());
@@ -200,7 +207,9 @@ bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer&
   if (!password || !checkHashName(hashName, log)) return false;
 
   const char* const hash = hashName.getUtf8();
-  const int cipherId = cryptAlgorithmIdFromName(m_pbesAlgorithm.getUtf8()), rounds = m_iterationCount;
+  const NamedAlgorithm cipherId = cryptAlgorithmIdFromName(m_pbesAlgorithm.getUtf8());
+  const int rounds = m_iterationCount;
+  if (encrypting && !(checkHashName(m_hashId, log) && checkCipherName(cipherId, log))) return false;
   if (isPbes1) {
     if (encrypting) return Pkcs5::Pbes1Encrypt(password, hash, cipherId, m_salt, rounds, in, out, log);
     return Pkcs5::Pbes1Decrypt(password, hash, cipherId, get_KeyLength(), m_salt, rounds, in, out, log) &&
@@ -264,7 +273,7 @@ static bool runKeyWrap(decltype(aesKeyWrap) operation, const XString& kek, const
                        XString& out, LogBase& log) {
   NamedEncoding named(encoding);
   SecretBytes kekBytes, input, result;
-  return named.decode(kek, kekBytes, log) && named.decode(data, input, log) &&
+  return named.decodeKey(kek, kekBytes, log) && named.decodeKey(data, input, log) &&
          operation(kekBytes, input, result, log) && named.encode(result, out, log);
 }
 

@@ -15,19 +15,12 @@ namespace {
 constexpr uint32_t kCounterBytes = 8, kValueBytes = 4;
 constexpr int32_t kMostDigits = 8;
 
-bool decodeSecret(const XString& secret, const XString& encoding, DataBuffer& key) {
-  return key.appendEncoded(secret.getUtf8(), encoding.getUtf8()) && (!key.isEmpty() || secret.isEmpty());
-}
-
 bool macOfCounter(const XString& secret, const XString& encoding, const DataBuffer& counter, const XString& hashName,
                   DataBuffer& mac, LogBase& log) {
   SecretBytes key;
-  if (!decodeSecret(secret, encoding, key)) {
-    log.LogError("Failed to properly decode the secret.");
-    log.LogDataX("secretEnc", encoding);
-    return false;
-  }
-  const int hashId = hashIdFromLooseName(hashName.getUtf8());
+  if (!decodeKey(secret, encoding, key, log))
+    return refuse("Failed to properly decode the secret.", "secretEnc", encoding, log);
+  const NamedAlgorithm hashId = hashIdFromLooseName(hashName.getUtf8());
   if (log.m_verboseLogging) log.LogDataLong("hashAlgId", hashId);
   return (checkHashExists(hashId, log) &&
           Hmac::doHmacToDb(counter.getData(), counter.getSize(), key.getData(), key.getSize(), hashId, mac)) ||
@@ -57,8 +50,8 @@ bool ClsCrypt2::Hotp(const XString& secret, const XString& secretEncoding, const
                      int32_t offset, const XString& hashName, XString& out) {
   Crypt2Frame frame(*this, "Hotp");
   DataBuffer given, counter;
-  given.appendEncoded(counterHex.getUtf8(), "hex").anyway();
-  if (given.getSize() > kCounterBytes)
+  if ((!counterHex.isEmpty() && !decodeKey(counterHex.view(), "hex", given, frame.log)) ||
+      given.getSize() > kCounterBytes)
     return refuse("counterHex must be 8 bytes in size, such as 000000001234", frame.log);
   SecretBytes mac;
   return frame.done(counter.appendCharN(0, kCounterBytes - given.getSize()) && counter.appendDb(given) &&

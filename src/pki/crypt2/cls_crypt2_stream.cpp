@@ -10,47 +10,58 @@
 
 namespace tolvane {
 
-// A stream may tell its end only after its last bytes. Padding is added and removed with the last piece, which must
-// not be empty: so where there is padding, a byte always waits for the next piece.
-bool ClsCrypt2::pump(Direction direction, ClsStream& stream, ProgressMonitor* monitor, LogBase& log) {
+bool ClsCrypt2::cryptPieces(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
+                            LogBase& log) {
   constexpr uint32_t kSaltedHeader = 16;  // must lie within the first piece
-  const auto cipher = createNewCrypt(m_cipherId);
-  const bool isPadded = cipher && cipher->usesPadding(m_symmetric);
-  const int64_t length = direction == Direction::Decrypt ? stream.get_Length() : -1;
-  _qxIoParams io(monitor);
   SecretBytes waiting, result;
-  Piece piece{true, false};
-  for (int64_t total = 0; !piece.isLast;) {
-    const uint32_t before = waiting.getSize();
-    if (!stream.readSourceChunk(waiting, piece.isLast, io, log)) return false;
-    const uint32_t numRead = waiting.getSize() - before;
-    if (total == 0 && log.m_verboseLogging) log.LogDataUint32("firstChunkSize", numRead);
-    total += numRead;
-    if (length > 0 && total >= length) piece.isLast = true;
-    if (monitor && monitor->consumeProgress(numRead, log)) return refuse("Aborted by the application.", log);
-
-    uint32_t ready = waiting.getSize();
-    if (piece.isLast) {
-      if (log.m_verboseLogging)
-        log.LogInfo(piece.isFirst ? "Received last chunk (first chunk is last chunk)." : "Received last chunk.");
-      if (total == 0 && !m_symmetric.isAeadMode()) return true;  // even nothing has a tag
-    } else {
-      if (ready == 0 || takesWholeMessagesOnly() || (isPadded && total <= kSaltedHeader)) continue;
-      if (isPadded) ready--;
-    }
-    DataBuffer input;
-    lend(waiting.view().substr(0, ready), input);
+  if (takesWholeMessagesOnly()) waiting.ensureBuffer(room);  // a secret that grows is copied and wiped
+  for (Piece piece{true, false}; !piece.isLast;) {
+    if (!read(waiting, piece.isLast)) return false;
+    const bool isTooShort = waiting.isEmpty() || (piece.isFirst && waiting.getSize() < kSaltedHeader);
+    if (!piece.isLast && (isTooShort || takesWholeMessagesOnly())) continue;
     // A message of one piece is a run too, so that the form of the result does not depend on its size.
     if (piece.isFirst && piece.isLast && m_symmetric.m_cipherMode == kModeAead && !takesWholeMessagesOnly()) {
       m_run.reset();
       piece.isFirst = false;
     }
-    if (!crypt(direction, piece, input, result, log)) return false;
-    if (!result.isEmpty() && !stream.writeToSink(result.getData(), result.getSize(), io, log)) return false;
-    waiting.removeHead(ready);
+    if (!crypt(direction, piece, waiting, result, log) || (!result.isEmpty() && !write(result))) return false;
+    waiting.clear();
     piece.isFirst = false;
   }
   return true;
+}
+
+bool ClsCrypt2::cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
+                            LogBase& log) {
+  // A message that the script has in pieces goes on afterwards.
+  auto run = std::exchange(m_run, nullptr);
+  auto salted = std::exchange(m_saltedSettings, nullptr);
+  const bool ok = cryptPieces(direction, room, read, write, log);
+  m_run = std::move(run);
+  m_saltedSettings = std::move(salted);
+  return ok;
+}
+
+bool ClsCrypt2::pump(Direction direction, ClsStream& stream, ProgressMonitor* monitor, LogBase& log) {
+  const int64_t length = direction == Direction::Decrypt ? stream.get_Length() : -1;
+  _qxIoParams io(monitor);
+  int64_t total = 0;
+  const auto read = [&](DataBuffer& waiting, bool& isLast) {
+    const uint32_t before = waiting.getSize();
+    if (!stream.readSourceChunk(waiting, isLast, io, log)) return false;
+    const uint32_t numRead = waiting.getSize() - before;
+    const bool isFirst = total == 0;
+    if (isFirst && log.m_verboseLogging) log.LogDataUint32("firstChunkSize", numRead);
+    total += numRead;
+    if (length > 0 && total >= length) isLast = true;
+    if (isLast && log.m_verboseLogging)
+      log.LogInfo(isFirst ? "Received last chunk (first chunk is last chunk)." : "Received last chunk.");
+    return !(monitor && monitor->consumeProgress(numRead, log)) || refuse("Aborted by the application.", log);
+  };
+  const auto write = [&](const DataBuffer& result) {
+    return stream.writeToSink(result.getData(), result.getSize(), io, log);
+  };
+  return cryptSource(direction, 0, read, write, log);
 }
 
 bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEvent* events, LogBase& log) {
@@ -61,9 +72,7 @@ bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEven
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);
   stream->prepareStreamBufs();
   _qxIoParams io(progress.getPm());
-  std::unique_ptr<Run> ofPieces = std::exchange(m_run, nullptr);  // a message in pieces goes on after the stream
   const bool ok = stream->endRun(pump(direction, *stream, progress.getPm(), log), io, log);
-  m_run = std::move(ofPieces);
   if (ok) progress.consumeRemaining(log);
   return ok;
 }

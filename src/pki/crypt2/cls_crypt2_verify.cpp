@@ -1,6 +1,4 @@
 // Crypt2: verifying CMS signatures, and what is known about their signers.
-#include <algorithm>
-
 #include "core/classes/bin_data_result.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
@@ -32,17 +30,14 @@ struct ClsCrypt2::VerifyFrame : Crypt2Frame {
 
 bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
   Crypt2Frame frame(*this, "SetVerifyCert");
-  if (!takeCert(cert, frame.log)) return false;
-  const std::vector<Ref<Certificate>> signers = cert->getSigners();
-  m_verifyCerts.insert(m_verifyCerts.end(), signers.begin(), signers.end());
-  std::ranges::sort(m_verifyCerts, {}, [](const Ref<Certificate>& each) { return each->x509().der(); });
-  const auto same = [](const auto& a, const auto& b) { return a->x509().der() == b->x509().der(); };
-  m_verifyCerts.erase(std::unique(m_verifyCerts.begin(), m_verifyCerts.end(), same), m_verifyCerts.end());
+  Ref<Certificate> signer = takeCert(cert, frame.log);
+  if (!signer) return false;
+  m_verifyCert = std::move(signer);
   return frame.done(true);
 }
 
 bool ClsCrypt2::loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& log) {
-  message.expectSigners(m_verifyCerts);
+  if (m_verifyCert) message.expectSigners({&m_verifyCert, 1});
   return message.loadPkcs7Der(bytes.view(), nullptr, Pkcs7::kSignedData, getSystemCerts(), log) ||
          refuse("Failed to create PKCS7 from DER.", log);
 }

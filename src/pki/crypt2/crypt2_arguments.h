@@ -3,6 +3,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
 #include "text/cls_encode.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -18,10 +19,12 @@ struct NamedEncoding : _clsEncode {
   bool decode(const XString& text, DataBuffer& out, LogBase& log) {
     return decodeBinary(text, out, false, log) || refuse("The text does not conform to its encoding.", log);
   }
-  // For keys and salts: one that came to nothing would weaken the result in silence.
-  bool decodeSome(const XString& text, DataBuffer& out, LogBase& log) {
-    if (text.isEmpty()) return true;
-    return decode(text, out, log) && (!out.isEmpty() || refuse("The text gives no bytes in its encoding.", log));
+  // For keys, salts and tags, which must not lose a letter. Appends.
+  bool decodeKey(const XString& text, DataBuffer& out, LogBase& log) const {
+    return tolvane::decodeKey(text.view(), getMode(), out, log);
+  }
+  bool decodeKeyIfAny(const XString& text, DataBuffer& out, LogBase& log) const {
+    return text.isEmpty() || decodeKey(text, out, log);
   }
 };
 

@@ -125,13 +125,14 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   bool addJksPrivateKey(ClsCert& cert, std::string_view alias, const XString& password, LogBase& log);
   bool addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, std::string_view alias, const XString& password,
                       LogBase& log);
-  bool appendKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, const XString& password, LogBase& log);
+  bool setKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, bool isGiven, const XString& password,
+                   LogBase& log);
   bool addSecretKey(const char* keyText, const char* encoding, std::string_view algorithm, std::string_view alias,
                     const XString& password, LogBase& log);
   void appendTrustedCertEntry(Certificate& cert, std::string_view alias);
   void trustUnderItsSubject(Certificate& cert, LogBase& log);
   template <class AddKey>
-  bool exportPrivateKeys(const XString& password, AddKey addKey, LogBase& log);
+  bool exportPrivateKeys(const XString& password, bool all, AddKey addKey, LogBase& log);
 
   bool addJwk(ClsJsonObject& jwk, const XString& password, LogBase& log);
   bool addPrivateJwk(ClsJsonObject& jwk, std::string_view alias, const XString& password, LogBase& log);

@@ -1,4 +1,6 @@
 // JavaKeyStore: from and to the other stores of keys and certificates.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
 #include "pki/cert/cert_sources.h"
@@ -17,14 +19,19 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
   log.LogDataLong("numPfxCerts", pfx.get_NumCerts());
   log.LogDataLong("numPfxPrivateKeys", pfx.get_NumPrivateKeys());
   if (!pfx.getPkcs12().checkNoKeyIsLeftOut(log)) return false;
+  if (pfx.getPkcs12().hasSecretKeys()) log.LogInfo("The secret keys of the PFX are left out.");
   int numKeys = 0;
-  for (int i = 0; i < pfx.get_NumCerts(); i++) {
+  std::vector<Certificate*> added;
+  for (const Ref<Certificate>& each : pfx.getPkcs12().certs()) {
     const LogContextExitor certContext(log, "certWithinPfx");
-    const auto cert = Ref<ClsCert>::adopt(pfx.getCert(i, log));
-    if (!cert) return false;
-    if (!introduceCert(*cert, log)) continue;
-    if (!addJksPrivateKey(*cert, numKeys++ == 0 ? alias.view() : "", password, log)) return false;
-    trustUnderItsSubject(*cert->getCertificate(), log);
+    for (const Ref<Certificate>& own : pfx.getPkcs12().certsWithKeyOf(*each)) {
+      const auto cert = Ref<ClsCert>::adopt(ClsCert::createSharing(own.get(), *pfx.getSystemCerts()));
+      if (!cert) return false;
+      if (std::ranges::find(added, own.get()) != added.end() || !introduceCert(*cert, log)) continue;
+      if (!addJksPrivateKey(*cert, numKeys++ == 0 ? alias.view() : "", password, log)) return false;
+      trustUnderItsSubject(*own, log);
+      added.push_back(own.get());
+    }
   }
   log.LogDataLong("numCertsWithPrivateKeys", numKeys);
   return true;
@@ -47,12 +54,15 @@ bool ClsJavaKeyStore::addClsPem(ClsPem& pem, const XString& alias, const XString
   log.LogDataLong("numPrivateKeys", pem.get_NumPrivateKeys());
   for (int i = 0; i < pem.get_NumPrivateKeys(); i++) {
     const auto key = Ref<ClsPrivateKey>::adopt(pem.getClsPrivateKey(i, log));
-    const auto chain = Ref<ClsCertChain>::adopt(pem.getPrivateKeyChain(i, log));
-    if (!key || !chain) {
+    const std::vector<Ref<ClsCertChain>> chains = pem.getPrivateKeyChains(i, log);
+    if (!key || chains.empty()) {
       log.LogDataLong(key ? "failedToGetCertChain" : "failedToGetPrivateKey", i);
       return false;
     }
-    if (!addPrivateKey2(*key, *chain, i == 0 ? alias.view() : "", password, log)) return false;
+    for (const Ref<ClsCertChain>& chain : chains) {
+      const bool isFirst = i == 0 && &chain == &chains.front();
+      if (!addPrivateKey2(*key, *chain, isFirst ? alias.view() : "", password, log)) return false;
+    }
   }
   return true;
 }
@@ -63,26 +73,28 @@ bool ClsJavaKeyStore::UseCertVault(ClsXmlCertVault* vault) {
 }
 
 template <class AddKey>
-bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, AddKey addKey, LogBase& log) {
-  bool opened = m_file.privateKeys.empty();
+bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, bool all, AddKey addKey, LogBase& log) {
+  int numOpened = 0;
   for (int i = 0; i < get_NumPrivateKeys(); i++) {
     const auto key = Ref<ClsPrivateKey>::adopt(getPrivateKeyAt(password, i, log));
     const auto chain = Ref<ClsCertChain>::adopt(getCertChainAt(i, log));
-    opened |= bool(key);
     if (!key || !chain) {
       log.LogData("leftOut", m_file.privateKeys[size_t(i)].alias.c_str());
-    } else if (!addKey(*key, *chain)) {
-      return false;
+      continue;
     }
+    numOpened++;
+    if (!addKey(*key, *chain)) return false;
   }
-  return opened || refuse("The password opens none of the keys.", log);
+  if (numOpened == 0 && get_NumPrivateKeys() > 0) return refuse("The password opens none of the keys.", log);
+  return !all || numOpened == get_NumPrivateKeys() ||
+         refuse("The password does not open all keys. The result would lack the others.", log);
 }
 
 ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {
   MethodFrame frame(*this, "ToPem");
   auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
   const auto addKey = [&](auto& key, auto& chain) { return pem->addPrivateKey2(key, chain, frame.log); };
-  if (!pem || !exportPrivateKeys(password, addKey, frame.log)) return nullptr;
+  if (!pem || !exportPrivateKeys(password, false, addKey, frame.log)) return nullptr;
   for (const JksTrustedCert& entry : m_file.trustedCerts) pem->addCertificate(entry.cert.get(), frame.log);
   return frame.done(pem.release());
 }
@@ -91,7 +103,7 @@ ClsPfx* ClsJavaKeyStore::ToPfx(const XString& password) {
   MethodFrame frame(*this, "ToPfx");
   auto pfx = Ref<ClsPfx>::adopt(ClsPfx::createNew());
   const auto addKey = [&](auto& key, auto& chain) { return pfx->addPfxPrivateKey(key, chain, frame.log); };
-  if (!pfx || !exportPrivateKeys(password, addKey, frame.log)) return nullptr;
+  if (!pfx || !exportPrivateKeys(password, true, addKey, frame.log)) return nullptr;
   for (const JksTrustedCert& entry : m_file.trustedCerts) pfx->addCertWithoutKey(*entry.cert, frame.log);
   return frame.done(pfx.release());
 }

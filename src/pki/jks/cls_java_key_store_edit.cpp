@@ -1,4 +1,6 @@
 // JavaKeyStore: adding, changing and removing entries.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
@@ -26,8 +28,9 @@ static void getShortAlias(ClsCert& cert, XString& out) {
     held->getSerialNumber(out);
 }
 
-bool ClsJavaKeyStore::appendKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, const XString& password,
-                                     LogBase& log) {
+// An entry with an alias that the script gives is replaced, as its certificate may have been renewed.
+bool ClsJavaKeyStore::setKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, bool isGiven,
+                                  const XString& password, LogBase& log) {
   for (const char quote : {'\'', '"'}) alias.removeCharOccurances(quote);
   log.LogDataX("alias", alias);
   DataBuffer protectedKey;
@@ -35,8 +38,14 @@ bool ClsJavaKeyStore::appendKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XS
   if (m_requireCompleteChain && !chain.get_ReachesRoot())
     return refuse("The certificate chain was not completed to a root.", log);
   log.LogDataLong("privateKeyCertChainLen", chain.get_NumCerts());
-  m_file.privateKeys.push_back(
-      {JksEntry::named(alias.view()), std::string(protectedKey.view()), chain.getCertificates()});
+  const std::string name = isGiven ? std::string(alias.view()) : m_file.unusedAlias(alias.view());
+  JksPrivateKey entry{JksEntry::named(name), std::string(protectedKey.view()), chain.getCertificates()};
+  const auto old = std::ranges::find(m_file.privateKeys, name, &JksEntry::alias);
+  if (old == m_file.privateKeys.end()) {
+    m_file.privateKeys.push_back(std::move(entry));
+  } else {
+    *old = std::move(entry);
+  }
   log.LogInfo("success.");
   return true;
 }
@@ -48,11 +57,12 @@ bool ClsJavaKeyStore::addJksPrivateKey(ClsCert& cert, std::string_view givenAlia
   const auto key = Ref<ClsPrivateKey>::adopt(cert.exportPrivateKey(log));
   if (!key) return false;
   XString alias(std::string(trimmedView(givenAlias)).c_str());
-  if (alias.isEmpty()) getShortAlias(cert, alias);
+  const bool isGiven = !alias.isEmpty();
+  if (!isGiven) getShortAlias(cert, alias);
   alias.removeCharOccurances('=');
   cert.mergeSysCerts(*this, log);
   const auto chain = Ref<ClsCertChain>::adopt(cert.getCertChain(m_requireCompleteChain, log));
-  if (chain) return appendKeyEntry(*key, *chain, alias, password, log);
+  if (chain) return setKeyEntry(*key, *chain, alias, isGiven, password, log);
   if (m_requireCompleteChain) log.LogInfo("With RequireCompleteChain the chain must end in a root.");
   return refuse("Failed to get cert chain.", log);
 }
@@ -65,8 +75,9 @@ bool ClsJavaKeyStore::addPrivateKey2(ClsPrivateKey& key, ClsCertChain& chain, st
   log.LogDataLong("numCertsInChain", chain.get_NumCerts());
   const Ref<Certificate> own = chain.getCertificate(0);
   if (!own) return refuse("The certificate chain is empty.", log);
-  if (alias.isEmpty()) getSubjectAlias(*own, alias, log);
-  return appendKeyEntry(key, chain, alias, password, log);
+  const bool isGiven = !alias.isEmpty();
+  if (!isGiven) getSubjectAlias(*own, alias, log);
+  return setKeyEntry(key, chain, alias, isGiven, password, log);
 }
 
 bool ClsJavaKeyStore::introduceCert(ClsCert& cert, LogBase& log) {
@@ -126,6 +137,10 @@ bool ClsJavaKeyStore::AddTrustedCert(ClsCert* cert, const XString& alias) {
   if (!checkObjectArg(cert, frame.log)) return false;
   const Ref<Certificate> held = cert->getCertificate();
   if (!held) return refuse("no certificate.", frame.log);
+  const auto renewed = std::ranges::find_if(m_file.trustedCerts, [&](const JksTrustedCert& entry) {
+    return entry.alias == alias.view() && entry.cert->x509().subjectValues() == held->x509().subjectValues();
+  });
+  if (renewed != m_file.trustedCerts.end()) m_file.trustedCerts.erase(renewed);
   appendTrustedCertEntry(*held, alias.view());
   return frame.done(true);
 }

@@ -2,6 +2,9 @@
 // password.
 #include "pki/jks/jks_file.h"
 
+#include <concepts>
+
+#include "core/lists/text_map.h"
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
 #include "crypto/hash/sha.h"
@@ -152,17 +155,41 @@ class FileReader {
   LogBase& m_log;
 };
 
+std::string lowerCase(std::string_view alias) {
+  XString lower;
+  lower.setFromUtf8N(alias.data(), alias.size());
+  lower.toLowerCase();
+  return std::string(lower.view());
+}
+
+std::string withNumberUnless(std::string_view alias, std::invocable<const std::string&> auto isUnused) {
+  std::string candidate(alias);
+  for (int number = 2; !isUnused(lowerCase(candidate)); number++)
+    candidate = std::string(alias) + "-" + std::to_string(number);
+  return candidate;
+}
+
+TextSet<> aliasesOf(const JksFile& file) {
+  TextSet<> aliases;
+  const auto add = [&](const auto& entries) {
+    for (const JksEntry& entry : entries) aliases.insert(lowerCase(entry.alias));
+  };
+  add(file.privateKeys);
+  add(file.trustedCerts);
+  add(file.secretKeys);
+  return aliases;
+}
+
 class FileWriter : public JavaWriter {
  public:
-  FileWriter(uint32_t version, DataBuffer& out) : JavaWriter(out), m_version(version) {}
+  FileWriter(const JksFile& file, uint32_t version, DataBuffer& out)
+      : JavaWriter(out), m_version(version), m_wanted(aliasesOf(file)) {}
 
   template <class Entry>
   bool entries(EntryTag tag, const std::vector<Entry>& list, const char* error, LogBase& log) {
     for (const Entry& entry : list) {
-      XString alias(entry.alias.c_str());
-      alias.toLowerCase();
       number(tag);
-      text(alias.view());
+      text(nextAlias(lowerCase(entry.alias)));
       number(entry.date);
       body(entry);
       if (!failure()) continue;
@@ -173,6 +200,13 @@ class FileWriter : public JavaWriter {
   }
 
  private:
+  // Each entry is written under a name of its own, or Java would keep one of them.
+  std::string nextAlias(const std::string& alias) {
+    if (m_written.insert(alias).second) return alias;
+    return withNumberUnless(
+        alias, [&](const std::string& name) { return !m_wanted.contains(name) && m_written.insert(name).second; });
+  }
+
   void body(const JksPrivateKey& entry) {
     block(entry.protectedKey);
     number(uint32_t(entry.chain.size()));
@@ -187,11 +221,18 @@ class FileWriter : public JavaWriter {
   }
 
   const uint32_t m_version;
+  const TextSet<> m_wanted;
+  TextSet<> m_written;
 };
 
 }  // namespace
 
 JksEntry JksEntry::named(std::string_view alias) { return {std::string(alias), currentUnixTime() * 1000}; }
+
+std::string JksFile::unusedAlias(std::string_view wanted) const {
+  const TextSet<> used = aliasesOf(*this);
+  return withNumberUnless(wanted, [&](const std::string& name) { return !used.contains(name); });
+}
 
 void JksFile::clearEntries() {
   privateKeys.clear();
@@ -233,7 +274,7 @@ bool JksFile::jksToDb(const XString& password, DataBuffer& out, LogBase& log) co
 
   out.clear();
   const uint32_t writtenVersion = jceks ? kVersionWithCertTypes : version;
-  FileWriter writer(writtenVersion, out);
+  FileWriter writer(*this, writtenVersion, out);
   writer.number(jceks ? kJceksMagic : kJksMagic);
   writer.number(writtenVersion);
   writer.number(uint32_t(privateKeys.size() + trustedCerts.size() + secretKeys.size()));

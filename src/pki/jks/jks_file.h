@@ -37,6 +37,9 @@ struct JksFile {
   bool loadJksBinary(const XString& password, std::string_view bytes, bool requireDigest, LogBase& log);
   bool jksToDb(const XString& password, DataBuffer& out, LogBase& log) const;  // JCEKS when there are secret keys
   void clearEntries();
+  // Java looks for an alias in lower case and keeps one entry for it, whatever its kind. The alias, or with a number
+  // behind it when another entry has it.
+  std::string unusedAlias(std::string_view wanted) const;
 
   uint32_t version = 2;  // 1 has no types of certificates
   std::vector<JksPrivateKey> privateKeys;

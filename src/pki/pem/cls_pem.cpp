@@ -10,6 +10,7 @@
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -47,7 +48,7 @@ bool ClsPem::addCertificate(Certificate* cert, LogBase& log) {
   const CritSecExitor lock(this);
   if (!getSystemCerts()->addCertificate_2(cert, log)) return false;
   m_certs.emplace_back(cert);
-  m_certByKey.clear();
+  m_certsByKey.clear();
   return true;
 }
 
@@ -110,7 +111,7 @@ bool ClsPem::AddItem(const XString& itemType, const XString& encoding, const XSt
   frame.log.LogDataX("itemType", itemType);
   frame.log.LogDataX("encoding", encoding);
   SecretBytes der;
-  if (!der.appendEncoded(itemData.getUtf8(), encoding.getUtf8()))
+  if (!decodeKey(itemData, encoding, der, frame.log))
     return refuse("Failed to decode the item.", frame.log);
 
   const std::string_view type = itemType.view();
@@ -174,16 +175,22 @@ ClsPublicKey* ClsPem::GetPublicKey(int32_t index) {
   return frame.done(key && key->loadAnyDer(der, frame.log) ? key.release() : nullptr);
 }
 
-ClsCertChain* ClsPem::getPrivateKeyChain(int index, LogBase& log) {
+std::vector<Ref<ClsCertChain>> ClsPem::getPrivateKeyChains(int index, LogBase& log) {
   const CritSecExitor lock(this);
-  if (!hasIndex(m_privateKeys, index, log)) return nullptr;
-  if (m_certByKey.empty()) {
-    for (const Ref<Certificate>& cert : m_certs) m_certByKey.emplace(cert->x509().getKeyIdentity(), cert.get());
+  std::vector<Ref<ClsCertChain>> chains;
+  if (!hasIndex(m_privateKeys, index, log)) return chains;
+  if (m_certsByKey.empty()) {
+    for (const Ref<Certificate>& cert : m_certs) m_certsByKey[cert->x509().getKeyIdentity()].push_back(cert);
   }
-  if (const auto own = m_certByKey.find(keyIdentity(m_privateKeys[size_t(index)]->key)); own != m_certByKey.end())
-    return ClsCertChain::constructCertChain(*own->second, *getSystemCerts(), false, log);
-  log.LogError("Failed to find/build certificate chain for a private key.");
-  return nullptr;
+  if (const auto own = m_certsByKey.find(keyIdentity(m_privateKeys[size_t(index)]->key)); own != m_certsByKey.end()) {
+    sortBestFirst(own->second);
+    for (const Ref<Certificate>& cert : own->second) {
+      auto chain = Ref<ClsCertChain>::adopt(ClsCertChain::constructCertChain(*cert, *getSystemCerts(), false, log));
+      if (chain) chains.push_back(std::move(chain));
+    }
+  }
+  if (chains.empty()) log.LogError("Failed to find/build certificate chain for a private key.");
+  return chains;
 }
 
 void ClsPem::attachPrivateKeys(LogBase& log) {
@@ -203,7 +210,7 @@ bool ClsPem::RemoveCert(int32_t index) {
   MethodFrame frame(*this, "RemoveCert");
   if (!hasIndex(m_certs, index, frame.log)) return false;
   m_certs.erase(m_certs.begin() + index);
-  m_certByKey.clear();
+  m_certsByKey.clear();
   return frame.done(true);
 }
 
@@ -219,7 +226,7 @@ void ClsPem::clearItems() {
   m_privateKeys.clear();
   m_publicKeys.clear();
   m_certs.clear();
-  m_certByKey.clear();
+  m_certsByKey.clear();
   m_csrs.clear();
   m_crls.clear();
 }

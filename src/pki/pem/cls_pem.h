@@ -110,8 +110,9 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
   bool getCsrDer(int index, DataBuffer& out);  // replaces out
   bool loadPrivateKey(int index, _qxPublicKey& key, LogBase& log);
   ClsPrivateKey* getClsPrivateKey(int index, LogBase& log);
-  ClsCertChain* getPrivateKeyChain(int index, LogBase& log);  // from the key's certificate as far up as it goes
-  void attachPrivateKeys(LogBase& log);                       // gives each certificate the key that belongs to it
+  // For each certificate of the key, the best one first, the chain from it as far up as it goes. None is a failure.
+  std::vector<Ref<ClsCertChain>> getPrivateKeyChains(int index, LogBase& log);
+  void attachPrivateKeys(LogBase& log);  // gives each certificate the key that belongs to it
 
  private:
   template <class List>
@@ -137,8 +138,8 @@ class ClsPem : public ClsBase, public SystemCertsHolder {
 
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys, m_publicKeys;
   std::vector<Ref<Certificate>> m_certs;
-  TextMap<Certificate*> m_certByKey;        // made when it is needed, emptied when m_certs changes
-  std::vector<std::string> m_csrs, m_crls;  // base64, as it was read
+  TextMap<std::vector<Ref<Certificate>>> m_certsByKey;  // made when it is needed, emptied when m_certs changes
+  std::vector<std::string> m_csrs, m_crls;              // base64, as it was read
   XString m_privateKeyFormat{"pkcs8"}, m_publicKeyFormat{"pkcs8"};
   std::atomic<bool> m_appendMode{false};
 };

@@ -25,9 +25,6 @@ bool writeStored(const char* label, const std::vector<std::string>& items, Strin
   return true;
 }
 
-// The long form of a curve key spells the curve out, which few programs read.
-bool takesShortForm(const _qxPublicKey& key, bool pkcs1) { return pkcs1 || key.isEcc(); }
-
 }  // namespace
 
 bool ClsPem::writeKeys(PemExport form, StringBuffer& out, LogBase& log) {
@@ -35,9 +32,8 @@ bool ClsPem::writeKeys(PemExport form, StringBuffer& out, LogBase& log) {
   form.traditionalKeys = m_publicKeyFormat.equalsUtf8("pkcs1");
   for (const auto& item : m_publicKeys) {
     // A private key that was added as a public one is protected like the others.
-    if (!(item->key.isPrivateKey()
-              ? form.appendKey(*item, out, log)
-              : item->key.toPublicKeyPem(takesShortForm(item->key, form.traditionalKeys), out, log)))
+    if (!(item->key.isPrivateKey() ? form.appendKey(*item, out, log)
+                                   : item->key.toPublicKeyPem(form.traditionalKeys, out, log)))
       return false;
   }
   log.LogDataLong("numPrivateKeys", get_NumPrivateKeys());
@@ -117,8 +113,7 @@ bool ClsPem::GetEncodedItem(const XString& itemType, const XString& itemSubType,
   bool found;
   if (typeHas("public")) {
     found = hasIndex(m_publicKeys, index, log) &&
-            m_publicKeys[at]->key.toPubKeyDer(takesShortForm(m_publicKeys[at]->key, isNamed(itemSubType, "pkcs1")), der,
-                                              log);
+            m_publicKeys[at]->key.toPubKeyDer(isNamed(itemSubType, "pkcs1"), der, log);
   } else if (typeHas("private")) {
     found = hasIndex(m_privateKeys, index, log) &&
             m_privateKeys[at]->key.toPrivKeyDer(!isNamed(itemSubType, "pkcs8"), der, log);

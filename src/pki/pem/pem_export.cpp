@@ -60,7 +60,7 @@ bool PemExport::appendKey(const UnshroudedKey2& key, StringBuffer& out, LogBase&
   }
   if (encryptAlg.isEmpty()) return key.key.toPrivateKeyPem(traditionalKeys, out, log);
   int cipherId, keyBits, ivLength;
-  ClsPrivateKey::pkcs8EncryptParams(encryptAlg, cipherId, keyBits, ivLength, log);
+  if (!ClsPrivateKey::pkcs8EncryptParams(encryptAlg, cipherId, keyBits, ivLength, log)) return false;
   return key.key.toPrivateKeyEncryptedPem(traditionalKeys, password, cipherId, keyBits, ivLength, out, log);
 }
 

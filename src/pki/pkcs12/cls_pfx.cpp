@@ -1,6 +1,7 @@
 #include "pki/pkcs12/cls_pfx.h"
 
 #include <new>
+#include <span>
 
 #include "core/log/refuse.h"
 #include "crypto/encode_by_name.h"
@@ -74,8 +75,13 @@ bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
     return refuse("At least one private key must be present in the PEM to convert to PKCS12/PFX", log);
   for (int i = 0; i < pem.get_NumPrivateKeys(); i++) {
     auto key = std::make_unique<UnshroudedKey2>();
-    const auto chain = Ref<ClsCertChain>::adopt(pem.getPrivateKeyChain(i, log));
-    if (!chain || !pem.loadPrivateKey(i, key->key, log) || !addUnshroudedKey(std::move(key), *chain, log)) return false;
+    const std::vector<Ref<ClsCertChain>> chains = pem.getPrivateKeyChains(i, log);
+    if (chains.empty() || !pem.loadPrivateKey(i, key->key, log) ||
+        !addUnshroudedKey(std::move(key), *chains.front(), log))
+      return false;
+    for (const Ref<ClsCertChain>& older : std::span(chains).subspan(1)) {
+      for (const Ref<Certificate>& cert : older->getCertificates()) addCertWithoutKey(*cert, log);
+    }
   }
   return true;
 }
@@ -148,7 +154,7 @@ bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {
 void ClsPfx::addCertWithoutKey(Certificate& cert, LogBase& log) {
   const CritSecExitor lock(this);
   const int numBefore = m_pkcs12.numCerts();
-  m_pkcs12.addCertOnce(cert);
+  m_pkcs12.addCertOnce(cert, log);
   addCertsToSystemCerts(numBefore, log);
 }
 
@@ -171,8 +177,7 @@ ClsPrivateKey* ClsPfx::pfxGetPrivateKey(int index, LogBase& log) {
   log.LogDataLong("index", index);
   const UnshroudedKey2* const held = m_pkcs12.getPrivateKey(index);
   auto key = Ref<ClsPrivateKey>::adopt(ClsPrivateKey::createNew());
-  SecretBytes der;
-  return held && key && held->key.toPrivKeyDer(true, der, log) && key->loadAnyDer(der, log) ? key.release() : nullptr;
+  return held && key && key->loadFromKeyHolder(held->key, log) ? key.release() : nullptr;
 }
 
 ClsPrivateKey* ClsPfx::GetPrivateKey(int32_t index) {
@@ -209,7 +214,9 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
 ClsJavaKeyStore* ClsPfx::ToJavaKeyStore(const XString& alias, const XString& password) {
   MethodFrame frame(*this, "ToJavaKeyStore");
   auto store = Ref<ClsJavaKeyStore>::adopt(ClsJavaKeyStore::createNew());
-  return frame.done(store && store->addPfx(*this, alias, password, frame.log) ? store.release() : nullptr);
+  if (!store) return nullptr;
+  store->put_RequireCompleteChain(false);  // roots are seldom in a PFX
+  return frame.done(store->addPfx(*this, alias, password, frame.log) ? store.release() : nullptr);
 }
 
 bool ClsPfx::pfxToPem(const PemExport& form, XString& out, LogBase& log) {

@@ -38,7 +38,16 @@ const UnshroudedKey2* Pkcs12::getPrivateKey(int index) const {
 
 Certificate* Pkcs12::getPrimaryCert() const {
   const auto withKey = std::ranges::find_if(m_certs, [](auto& cert) { return cert->hasPrivateKey(); });
-  return withKey != m_certs.end() ? withKey->get() : getCert(0);
+  return withKey != m_certs.end() ? certsWithKeyOf(**withKey).front().get() : getCert(0);
+}
+
+std::vector<Ref<Certificate>> Pkcs12::certsWithKeyOf(const Certificate& cert) const {
+  std::vector<Ref<Certificate>> same;
+  for (const Ref<Certificate>& each : m_certs) {
+    if (each->hasPrivateKey() && (each.get() == &cert || each->x509().hasSameKey(cert.x509()))) same.push_back(each);
+  }
+  sortBestFirst(same);
+  return same;
 }
 
 // Some writers give a key's ID to its whole chain, and others write no ID at all.
@@ -63,6 +72,16 @@ void Pkcs12::populateWithKeys(LogBase& log) {
         break;
       }
     }
+    giveToRenewed(key->key, log);
+  }
+}
+
+// A renewed certificate often has the old key, which still opens what was encrypted for the old one.
+void Pkcs12::giveToRenewed(const _qxPublicKey& key, LogBase& log) {
+  const std::string fingerprint = fingerprintOf(key);
+  for (const Ref<Certificate>& cert : m_certs) {
+    if (!fingerprint.empty() && !cert->hasPrivateKey() && fingerprintOf(*cert) == fingerprint)
+      cert->setPrivateKey(key, log);
   }
 }
 
@@ -93,9 +112,10 @@ void Pkcs12::mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<R
   }
 }
 
-void Pkcs12::addCertOnce(Certificate& cert) {
-  if (std::ranges::none_of(m_certs, [&](auto& held) { return held->x509().der() == cert.x509().der(); }))
-    appendCopy(cert);
+void Pkcs12::addCertOnce(Certificate& cert, LogBase& log) {
+  if (std::ranges::any_of(m_certs, [&](auto& held) { return held->x509().der() == cert.x509().der(); })) return;
+  appendCopy(cert);
+  for (const auto& key : m_privateKeys) giveToRenewed(key->key, log);
 }
 
 }  // namespace tolvane

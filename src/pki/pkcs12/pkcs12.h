@@ -23,6 +23,7 @@ class Pkcs12 {
   void clear();
   // Before the keys are written elsewhere: false when one of the file could not be read, and would now get lost.
   bool checkNoKeyIsLeftOut(LogBase& log) const;
+  bool hasSecretKeys() const { return !m_sealedBags.empty(); }
 
   // What these return stays the container's; null for an index out of range.
   int numCerts() const { return int(m_certs.size()); }
@@ -31,24 +32,30 @@ class Pkcs12 {
   Certificate* getCert(int index) const;
   const UnshroudedKey2* getPrivateKey(int index) const;
 
-  // The first certificate with a private key, else the first; null when there is none.
+  // The best one for the first private key that has a certificate, else the first; null when there is none.
   Certificate* getPrimaryCert() const;
+  // Those that share its private key, the best one first.
+  std::vector<Ref<Certificate>> certsWithKeyOf(const Certificate& cert) const;
 
   // The certificates that are added are copies: the caller's own get neither a key nor an attribute.
   void addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log);  // unless it is there already
   // The key's own certificate comes first. Issuers are left out whose subject came with the loaded file.
   void mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log);
-  void addCertOnce(Certificate& cert);  // without its key
+  void addCertOnce(Certificate& cert, LogBase& log);  // without a key, unless that is here
 
  private:
   class Reader;
+  static std::string digestOfPassword(const XString& password);
   void populateWithKeys(LogBase& log);
+  void giveToRenewed(const _qxPublicKey& key, LogBase& log);
   Certificate& appendCopy(Certificate& cert);
 
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
   TextSet<> m_loadedSubjects, m_keyFingerprints;
   bool m_hasLeftOutKey = false;
+  // Secret keys and other things that are written back as they came: those that the password opens only under it.
+  std::string m_openBags, m_sealedBags, m_sealedUnder;  // the last is a digest of the password
 };
 
 }  // namespace tolvane

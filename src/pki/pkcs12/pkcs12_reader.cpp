@@ -37,6 +37,8 @@ struct TypedValue {
   DerItem value;          // the [0]
 };
 
+constexpr OidBytes kOidCrlBag("1.2.840.113549.1.12.10.1.4");
+
 const char* nameOfContentType(std::string_view type) {
   if (type == kOidPkcs7Data) return "PKCS7_DATA";
   if (type == kOidPkcs7EncryptedData) return "PKCS7_ENCRYPTED_DATA";
@@ -100,6 +102,7 @@ class Pkcs12::Reader {
       return refuse("Failed to get authenticated safe.", m_log);
     const LogContextExitor safeContext(m_log, "authenticatedSafe");
     m_log.LogDataInt64("nContentInfos", int64_t(contentInfos.size()));
+    m_target.m_sealedUnder = digestOfPassword(m_passwords.contents);
     return std::ranges::all_of(contentInfos, [&](const DerItem& info) { return processContentInfo(info); });
   }
 
@@ -149,7 +152,7 @@ class Pkcs12::Reader {
     } kBagTypes[] = {{kOidKeyBag, "KeyBag", &Reader::processKeyBag},
                      {kOidShroudedKeyBag, "Pkcs8ShroudedKeyBag", &Reader::processKeyBag},
                      {kOidCertBag, "CertBag", &Reader::processCertBag},
-                     {"1.2.840.113549.1.12.10.1.4", "CrlBag"},
+                     {kOidCrlBag, "CrlBag"},
                      {"1.2.840.113549.1.12.10.1.5", "SecretBag"},
                      {"1.2.840.113549.1.12.10.1.6", "SaveContentsBag"}};
     const LogContextExitor context(m_log, "processSafeContents");
@@ -167,7 +170,10 @@ class Pkcs12::Reader {
       }
       const LogContextExitor typeContext(m_log, type->name);
       m_log.LogInfo(type->name);
-      if (!type->process) continue;
+      if (!type->process) {
+        (typed.type == kOidCrlBag ? m_target.m_openBags : m_target.m_sealedBags).append(bag.whole);
+        continue;
+      }
       processed = (this->*type->process)(bag);
       if (!processed) m_log.LogError((std::string("Failed to process ") + type->name + ".").c_str());
     }
@@ -218,6 +224,10 @@ class Pkcs12::Reader {
   int64_t m_roundsLeft = kMostIterations;
   LogBase& m_log;
 };
+
+std::string Pkcs12::digestOfPassword(const XString& password) {
+  return HashAlgorithm::withId(kHashSha256)->digestOf(password.view());
+}
 
 bool Pkcs12::pkcs12FromDb(const DataBuffer& pfxDer, const XString& password, LogBase& log) {
   const LogContextExitor context(log, "pkcs12FromDb");

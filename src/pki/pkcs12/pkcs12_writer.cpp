@@ -56,22 +56,26 @@ bool appendCertContents(const Pkcs12& pfx, DataBuffer& out, LogBase& log) {
   return createDataContentInfoAsn(der::sequence({bags}), out);
 }
 
-bool appendKeyContents(const Pkcs12& pfx, const XString& password, DataBuffer& out, LogBase& log) {
+bool appendKeyContents(const Pkcs12& pfx, std::string_view otherBags, const XString& password, DataBuffer& out,
+                       LogBase& log) {
   const LogContextExitor context(log, "writePrivateKeySafeContents");
   log.LogDataLong("numPrivateKeySafeBags", pfx.numPrivateKeys());
   std::string bags;
   for (int i = 0; i < pfx.numPrivateKeys(); i++) {
     if (!appendKeyBag(*pfx.getPrivateKey(i), password, bags, log)) return false;
   }
+  bags += otherBags;
   return bags.empty() ||
          createEncryptedDataAsn({password}, kShaAndTripleDes, SecretBytes(der::sequence({bags})), out, log);
 }
 
-bool writeAuthenticatedSafe(const Pkcs12& pfx, const XString& password, std::string& out, LogBase& log) {
+bool writeAuthenticatedSafe(const Pkcs12& pfx, std::string_view otherBags, const XString& password, std::string& out,
+                            LogBase& log) {
   const LogContextExitor context(log, "writeAuthenticatedSafe");
   DataBuffer contents;
   if (!appendCertContents(pfx, contents, log)) return refuse("Failed to create certificate SafeContents", log);
-  if (!appendKeyContents(pfx, password, contents, log)) return refuse("Failed to create private key SafeContents", log);
+  if (!appendKeyContents(pfx, otherBags, password, contents, log))
+    return refuse("Failed to create private key SafeContents", log);
   out = der::sequence({contents.view()});
   return true;
 }
@@ -83,8 +87,11 @@ bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) 
   out.clear();
   if (m_certs.empty()) return refuse("No certificates are contained within this PKCS12.", log);
   if (!checkNoKeyIsLeftOut(log)) return false;
+  if (hasSecretKeys() && digestOfPassword(password) != m_sealedUnder)
+    return refuse("The loaded PFX has secret keys. It can be written under the password that it had.", log);
   std::string safe;
-  if (!writeAuthenticatedSafe(*this, password, safe, log)) return refuse("Failed to write AuthenticatedSafe", log);
+  if (!writeAuthenticatedSafe(*this, m_openBags + m_sealedBags, password, safe, log))
+    return refuse("Failed to write AuthenticatedSafe", log);
   DataBuffer salt, mac;
   if (!appendGlobalRandomBytesLog(kMacSaltBytes, salt, log) ||
       !Pkcs12Crypto::computeMac({password}, kHashSha1, salt.view(), kMacIterations, safe, mac, log))

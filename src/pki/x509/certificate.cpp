@@ -1,5 +1,7 @@
 #include "pki/x509/certificate.h"
 
+#include <algorithm>
+
 #include "core/log/log_base.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/certstore/cert_store.h"
@@ -210,6 +212,13 @@ bool Certificate::setPrivateKeyDer(const DataBuffer& der, LogBase& log) {
 
 bool Certificate::setPrivateKeyPem(const XString& pem, LogBase& log) {
   return replacePrivateKey([&] { return !pem.isEmpty() && m_privateKey.loadPem(true, pem, log); }, log);
+}
+
+void sortBestFirst(std::vector<Ref<Certificate>>& certs) {
+  std::ranges::stable_sort(certs, [](const Ref<Certificate>& a, const Ref<Certificate>& b) {
+    const bool isExpired = a->x509().isExpired(), otherIsExpired = b->x509().isExpired();
+    return isExpired == otherIsExpired ? a->x509().isValidLongerThan(b->x509()) : otherIsExpired;
+  });
 }
 
 }  // namespace tolvane

@@ -77,4 +77,7 @@ class Certificate : public RefCountedObject {
   bool m_keyWasGiven = false;
 };
 
+// Of several certificates for one key, the one to use comes first: valid now, and for the longest time.
+void sortBestFirst(std::vector<Ref<Certificate>>& certs);
+
 }  // namespace tolvane

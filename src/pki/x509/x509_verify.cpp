@@ -168,7 +168,7 @@ bool TolvaneX509::verifyCertSignature(const TolvaneX509* issuer, LogBase& log) c
     if (issuer) log.LogData("issuerDN", issuer->m_subjectValues.c_str());
   }
   if (!issuer && !isSelfIssued()) return refuse("Cannot verify certificate without issuer's public key.", log);
-  return isSignedBy(issuer ? *issuer : *this, log) && (!isSelfIssued() || acceptsRoot(*this, log));
+  return isSignedBy(issuer ? *issuer : *this, log) && (issuer || acceptsRoot(*this, log));
 }
 
 }  // namespace tolvane

@@ -143,10 +143,13 @@ bool Signer::inheritsPrefix() const {
 }
 
 bool Signer::chooseAlgorithms() {
-  if (m_method.uri().empty()) return refuseDigest(m_plan.digestMethod, m_log);
+  if (!checkHashName(hashIdFromLooseName(m_plan.digestMethod.c_str()), m_log) || m_method.uri().empty())
+    return refuseDigest(m_plan.digestMethod, m_log);
   for (const PlannedReference& planned : m_plan.references) {
-    DigestedReference reference{.planned = &planned, .hashId = hashIdFromLooseName(planned.digestMethod.c_str())};
-    if (digestUri(reference.hashId).empty()) return refuseDigest(planned.digestMethod, m_log);
+    const NamedAlgorithm hashId = hashIdFromLooseName(planned.digestMethod.c_str());
+    DigestedReference reference{.planned = &planned, .hashId = hashId};
+    if (!checkHashName(hashId, m_log) || digestUri(reference.hashId).empty())
+      return refuseDigest(planned.digestMethod, m_log);
     SigTransforms& transforms = reference.transforms;
     transforms.base64 = !planned.isExternal() && hasPartNoCase(planned.canonMethod, "Base64");
     transforms.cutsHopHeaders = !planned.isExternal() && m_plan.hasBehavior("ebXmlTransform");

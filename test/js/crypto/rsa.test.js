@@ -107,13 +107,12 @@ test('a wrong signature is an answer, except for VerifyBd', () => {
   assert.deepStrictEqual([rsa.VerifyBd(binData(data), 'sha256', binData(signature)), rsa.LastMethodSuccess], [false, false]);
 });
 
-test('a hash that it does not know means SHA-1, and the log says so', () => {
+test('a signature under an unknown hash is none, but one that was made so can be checked', () => {
   const rsa = withKey();
-  for (const [name, known] of [['ripemd160', false], ['SHA-1', true], ['sha256', true]]) {
-    const signature = must(rsa, 'SignString', 'text', name);
-    assert.strictEqual(!rsa.LastErrorText.includes('so SHA-1 is used'), known, name);
-    assert.ok(rsa.VerifyString('text', known ? name : 'sha1', signature));
-  }
+  assert.strictEqual(rsa.SignString('text', 'ripemd160').length, 0);
+  assert.match(rsa.LastErrorText, /meaning: sha1/);
+  assert.ok(rsa.VerifyString('text', 'ripemd160', must(rsa, 'SignString', 'text', 'SHA-1')));
+  assert.match(rsa.LastErrorText, /so SHA-1 is used/);
 });
 
 test('what cannot be done without a key, or with its public half', () => {

@@ -15,7 +15,7 @@ const json = (value) => {
 const encryptor = (header, keys = []) => {
   const jwe = new Jwe();
   if (header) must(jwe, 'SetProtectedHeader', json(header));
-  keys.forEach((key, i) => must(jwe, 'SetWrappingKey', i, key.toString('hex'), 'hex'));
+  keys.forEach((key, i) => assert.strictEqual(jwe.SetWrappingKey(i, key.toString('hex'), 'hex'), key.length > 0));
   return jwe;
 };
 const key16 = Buffer.alloc(16, 1), key32 = Buffer.alloc(32, 2);
@@ -136,6 +136,31 @@ test('compressed content of others, also when it is cut', () => {
   assert.ok(jwe.LastErrorText.includes('The unpacked data are too large.'));
 });
 
+test('each key is wrapped under an IV of its own, which a script need not name', () => {
+  for (const header of [{ alg: 'A256GCMKW', enc: 'A128GCM' }, { alg: 'A256GCMKW', enc: 'A128GCM', iv: b64(Buffer.alloc(12)) }]) {
+    const jwe = encryptor(header, [key32]);
+    const ivs = [0, 1].map(() => {
+      const text = must(jwe, 'Encrypt', 'x', 'utf-8');
+      const reader = encryptor(null, [key32]);
+      must(reader, 'LoadJwe', text);
+      assert.strictEqual(must(reader, 'Decrypt', 0, 'utf-8'), 'x');
+      return JSON.parse(Buffer.from(text.split('.')[0], 'base64url')).iv;
+    });
+    assert.notStrictEqual(ivs[0], ivs[1]);
+    assert.notStrictEqual(ivs[0], header.iv);
+  }
+});
+
+test('a new token has nothing of the one that was read', () => {
+  const jwe = encryptor({ enc: 'A128GCM' }, [key16, key16]);
+  [0, 1].forEach((i) => must(jwe, 'SetRecipientHeader', i, json({ alg: 'A128KW' })));
+  must(jwe, 'SetAad', 'aad', 'utf-8');
+  const again = encryptor(null, [key16]);
+  must(again, 'LoadJwe', must(jwe, 'Encrypt', 'x', 'utf-8'));
+  must(again, 'SetProtectedHeader', json({ alg: 'A128KW', enc: 'A128GCM' }));
+  assert.strictEqual(must(again, 'Encrypt', 'x', 'utf-8').split('.').length, 5);
+});
+
 test('what fails says why', () => {
   const enc = 'A128GCM';
   for (const [header, keys, reason] of [
@@ -147,8 +172,6 @@ test('what fails says why', () => {
     [{ alg: 'A128', enc }, [key16], 'Unsupported alg'],
     [{ alg: 'A128KW', enc }, [], 'AES wrap key missing for recipient.'],
     [{ alg: 'A128KW', enc }, [Buffer.alloc(24)], 'Content encryption AES wrap key size does not match the alg.'],
-    [{ alg: 'A128GCMKW', enc }, [key16], 'The iv header parameter is missing.'],
-    [{ alg: 'A128GCMKW', enc, iv: b64('8 bytes!') }, [key16], 'The AES GCM iv header parameter must be exactly 12 bytes (96 bits)'],
     [{ alg: 'RSA-OAEP', enc }, [], 'RSA public key missing for recipient.'],
     [{ alg: 'PBES2-HS256+A128KW', enc }, [], 'PBES2 password missing for recipient.'],
   ]) {

@@ -57,7 +57,7 @@ function check(text, key) {
     must(jws, 'SetPublicKey', 0, k);
     return [jwt.VerifyJwtPk(text, k), jws.Validate(0)];
   }
-  must(jws, 'SetMacKey', 0, key, 'utf-8');
+  assert.strictEqual(jws.SetMacKey(0, key, 'utf-8'), key !== '');
   return [jwt.VerifyJwt(text, key), jws.Validate(0)];
 }
 

@@ -22,8 +22,9 @@ test('each kind of value is appended', () => {
     ['BF810000', 'AppendContextConstructed', 128],
     ['820141', 'AppendContextPrimitive', 2, '41', 'hex'],
     ['3100', 'AppendSet'],
-    ['130141', 'AppendString', ' PrintAble ', 'Aé'],
-    ['12023120', 'AppendString', 'numeric', '1 x'],
+    ['130141', 'AppendString', ' PrintAble ', 'A'],
+    ['12023120', 'AppendString', 'numeric', '1 '],
+    ...[['printable', 'Aé'], ['ia5', 'jörg@firma.de'], ['numeric', '1 x'], ['t61', '你']].map((text) => [null, 'AppendString', ...text]),
     ['1401FB', 'AppendString', 't61', 'ß'],
     ['1E060041D83DDE00', 'AppendString', 'bmp', 'A😀'],
     ['1C040001F600', 'AppendString', 'universal', '😀'],
@@ -85,14 +86,15 @@ test('bytes come and go by files and BinData', () => {
 test('the XML form goes both ways', () => {
   for (const [hex, xml, back = hex] of [
     ['30080201050101FF0500', '<sequence><int>05</int><bool>1</bool><null /></sequence>'],
-    ['0201FF', '<int>FF</int>', '020200FF'],
+    ['0201FF', '<int negative="1">FF</int>'],
+    ['020200FF', '<int>00FF</int>'],
     ['030206C0', '<bits n="2">C0</bits>', '030200C0'],
     ['0C0520413C2620', '<utf8> A&lt;&amp; </utf8>'],
     ['02050102030405', '<int>0102030405</int>'],
     ['0C03610062', '<universal tag="12" constructed="0">YQBi\r\n</universal>'],
     ['A00480024142', '<contextSpecific tag="0" constructed="1"><contextSpecific tag="0" constructed="0">QUI=\r\n</contextSpecific></contextSpecific>'],
     ['28020500', '<universal tag="8" constructed="1"><null /></universal>'],
-    ['310706022A03410100', '<set><oid>1.2.3</oid><application tag="1" constructed="0">AA==\r\n</application></set>', '310406022A03'],
+    ['310706022A03410100', '<set><oid>1.2.3</oid><application tag="1" constructed="0">AA==\r\n</application></set>'],
   ]) {
     const asn = loaded(hex);
     assert.strictEqual(asn.AsnToXml(), xml);

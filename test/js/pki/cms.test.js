@@ -111,7 +111,7 @@ test('the report, the time and the attributes of a signer', () => {
     [['sha256'], '008103', 'Signing CA', 'SHA256', 'RSASSA-PSS', 32]);
   assert.deepStrictEqual(info.authAttr.map((each) => each.oidName), ['contentType', 'signingTime', 'messageDigest', 'policyId', 'signingCertificate']);
   const policy = info.authAttr[3];
-  assert.deepStrictEqual([policy.id, policy.hashAlg, policy.hash, policy.uri], ['1.2.3', 'SHA256', hash, 'http://.example']);
+  assert.deepStrictEqual([policy.id, policy.hashAlg, policy.hash, policy.uri], ['1.2.3', 'SHA256', hash, 'http://%C3%A9.example']);
 
   assert.deepStrictEqual([v.HasSignatureSigningTime(0), v.HasSignatureSigningTime(1), report(v)], [true, false, {}]);
   assert.ok(Math.abs(Date.parse(v.GetSignatureSigningTimeStr(0)) - Date.now()) < 3600e3);
@@ -123,6 +123,15 @@ test('the report, the time and the attributes of a signer', () => {
     [{ oid: '1.2.840.113549.1.9.4', name: 'Message Digest' }, { oid: '1.2.840.113549.1.9.16.2.15' }]);
   assert.strictEqual(attributesOf(signer('ec', { SigningAttributes: '{}' }).SignBytes(data)), '{}');
   fails(v, /signerIndex out of range/, 'GetSignedAttributes', 1, binData(signature), builder(''));
+});
+
+test('the certificate that was named last is the only signer who counts', () => {
+  const signature = must(signer('rsa'), 'SignBytes', Buffer.from('text'));
+  const verifier = new tolvane.Crypt2();
+  for (const [name, valid] of [['rsa', true], ['ec', false], ['rsa', true]]) {
+    must(verifier, 'SetVerifyCert', certOf(name));
+    assert.strictEqual(verifier.VerifyBytes(Buffer.from('text'), signature), valid, name);
+  }
 });
 
 test('a detached signature does not replace its document', () => {

@@ -206,11 +206,62 @@ test('a wrong password is noticed where the format always pads', () => {
   const salted = Buffer.from('Salted__saltsalt'.padEnd(48));
   const crypt = crypt2();
   crypt.SetSecretKeyViaPassword('wrong');
+  const own = must(crypt, 'EncryptBytes', text);
   refuses(crypt, /no valid padding/, 'DecryptBytes', salted);
+  assert.deepStrictEqual(must(crypt, 'DecryptBytes', own), text, 'the key from a foreign salt is for that message alone');
   refuses(crypt, /ends after its header/, 'DecryptBytes', salted.subarray(0, 16));
   assert.throws(() => inPieces(crypt, 'DecryptBytes', salted, 20), /no valid padding/);
   crypt.FirstChunk = true;
   assert.strictEqual(must(crypt, 'DecryptBytes', salted.subarray(16)).length, 32, 'bare data may have no padding');
+});
+
+test('nothing new is made under an unknown name, and old data are still read', () => {
+  const old = keyed({ CipherMode: 'ecb' }).EncryptBytes(iv);
+  for (const CipherMode of ['aes-256-cbc', 'aes-gcm', 'ccm']) {
+    refuses(keyed({ CipherMode }), /meaning: ecb/, 'EncryptBytes', iv);
+    refuses(keyed({ CipherMode }), /meaning: ecb/, 'QxEncryptFile', dir('plain', iv), dir('not written'));
+    assert.deepStrictEqual(keyed({ CipherMode }).DecryptBytes(old), iv);
+  }
+  for (const [settings, meaning, ...call] of [
+    [{ CryptAlgorithm: 'des3' }, 'aes', 'EncryptBytes', iv],
+    [{ CryptAlgorithm: 'aes-256-gcm' }, 'aes', 'EncryptBytes', iv],
+    [{ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'camellia', PbesPassword: 'pw' }, 'aes', 'EncryptBytes', iv],
+    [{ HashAlgorithm: 'sha3-256' }, 'sha1', 'HashStringENC', 'x'],
+    [{ HashAlgorithm: 'SHA_256' }, 'sha1', 'MacStringENC', 'x'],
+    [{}, 'sha512', 'Pbkdf2', 'pw', 'utf-8', 'sha512-256', '00', 1, 64, 'hex'],
+    [{}, 'sha1', 'Totp', 'MFRGG', 'base32', '0', '59', 30, 6, -1, 'sha3-256'],
+  ])
+    refuses(keyed(settings), new RegExp(`meaning: ${meaning}`), ...call);
+  for (const CryptAlgorithm of ['', 'AES-256', 'aes-256-cbc', 'rijndael'])
+    assert.deepStrictEqual(must(keyed({ CryptAlgorithm }), 'EncryptBytes', iv), aesCbc(iv), CryptAlgorithm);
+  must(keyed({ CryptAlgorithm: 'aes-256-gcm', CipherMode: 'gcm' }), 'EncryptBytes', iv);
+});
+
+test('the last piece may be empty, and pieces may be cut anywhere', () => {
+  const text = 'größer als 16 Bytes, пароль, 你好 😀';
+  for (const plain of [Buffer.alloc(0), iv, key, Buffer.from(text)]) {
+    const pieces = (method, data, size) => {
+      const crypt = keyed();
+      const results = [];
+      for (let at = 0; at === 0 || at < data.length + size; at += size) {
+        Object.assign(crypt, { FirstChunk: at === 0, LastChunk: at >= data.length });
+        results.push(must(crypt, method, data.subarray(at, at + size)));
+      }
+      return results;
+    };
+    for (const size of [1, 16, 32, 50]) {
+      assert.deepStrictEqual(Buffer.concat(pieces('EncryptBytes', plain, size)), aesCbc(plain), `${plain.length} ${size}`);
+      assert.deepStrictEqual(Buffer.concat(pieces('DecryptBytes', aesCbc(plain), size)), plain, `${plain.length} ${size}`);
+    }
+    if (plain.length > 32) assert.strictEqual(pieces('DecryptString', aesCbc(plain), 16).join(''), text);
+  }
+  for (const CryptAlgorithm of ['pki', 'pbes1', 'pbes2'])
+    refuses(crypt2({ CryptAlgorithm, PbesPassword: 'pw', LastChunk: false }), /whole messages/, 'EncryptBytes', iv);
+
+  // A short file gives a single piece, and its tag goes with it.
+  const aead = { CryptAlgorithm: 'chacha20', CipherMode: 'aead', IV: nonce };
+  const sealed = inPieces(keyed(aead), 'EncryptBytes', iv, 100);
+  assert.deepStrictEqual([sealed.length, must(keyed(aead), 'DecryptBytes', sealed)], [32, iv]);
 });
 
 test('authenticated modes hand out nothing that was altered', () => {
@@ -314,8 +365,8 @@ test('settings that would weaken the encryption in silence are refused', () => {
   const latin = keyed({ Charset: 'iso-8859-1' });
   refuses(latin, /Charset lacks/, 'GenerateSecretKey', 'пароль');
   refuses(latin, /Charset lacks/, 'SetMacKeyString', 'пароль');
-  refuses(crypt2(), /does not conform/, 'SetMacKeyEncoded', '!!', 'base64');
-  refuses(crypt2(), /does not conform/, 'Pbkdf2', 'pw', 'utf-8', 'sha1', '!!', 1, 64, 'base64');
+  refuses(crypt2(), /do not belong to its encoding/, 'SetMacKeyEncoded', '!!', 'base64');
+  refuses(crypt2(), /do not belong to its encoding/, 'Pbkdf2', 'pw', 'utf-8', 'sha1', '!!', 1, 64, 'base64');
   latin.SetSecretKeyViaPassword('пароль');
   refuses(latin, /No secret key/, 'EncryptBytes', iv);
   for (const [reason, settings] of [

@@ -158,6 +158,7 @@ test('bcrypt', () => {
   assert.match(crypt.BCryptHash('pw'), /^\$2a\$04\$.{53}$/);
   const hash = crypt.BCryptHash('$2b$pw');
   assert.match(hash, /^\$2b\$04\$/);
+  assert.ok(crypt.BCryptVerify('pw', hash.replace('$2b$', '$2y$')), 'as PHP writes it');
   assert.deepStrictEqual(
     [crypt.BCryptVerify('pw', hash), crypt.BCryptVerify('pW', hash), crypt.BCryptVerify('pw', hash.slice(0, 29))],
     [true, false, false],

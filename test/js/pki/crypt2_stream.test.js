@@ -53,9 +53,9 @@ test('files and scripts as the ends of a stream', async () => {
   }
 });
 
-test('an empty stream gives nothing, but it does not pass for an authenticated one', () => {
+test('an empty stream gives padding alone, and does not pass for an authenticated one', () => {
   const nothing = Buffer.alloc(0);
-  assert.deepStrictEqual(betweenFiles(crypt2(), 'EncryptStream', nothing), nothing);
+  assert.deepStrictEqual(betweenFiles(crypt2(), 'EncryptStream', nothing), crypt2().EncryptBytes(nothing));
   assert.deepStrictEqual(betweenFiles(crypt2(), 'DecryptStream', nothing), nothing);
   for (const settings of [{ CipherMode: 'gcm' }, aead]) {
     const crypt = crypt2(settings);

@@ -161,6 +161,22 @@ test('a store becomes PEM, without the keys that the password does not open', ()
   const store = fullStore();
   must(store, 'AddPrivateKey', serverWithKey(), 'second', 'other');
   assert.strictEqual(must(store, 'ToPem', 'other').NumPrivateKeys, 1);
+  assert.strictEqual(store.ToPfx('other'), null, 'a PFX has all keys');
+});
+
+test('entries that Java would take for one are all written, and a renewed one takes the place of the old', () => {
+  const store = new tolvane.JavaKeyStore();
+  must(store, 'AddPrivateKey', serverWithKey(), 'Key', 'keypass');
+  must(store, 'AddPrivateKey', serverWithKey(), 'key', 'keypass');
+  must(store, 'AddPrivateKey', serverWithKey(), 'Key', 'newpass');
+  must(store, 'AddTrustedCert', certOf('root'), 'key');
+  must(store, 'AddTrustedCert', certOf('client'), 'key-2');
+  assert.deepStrictEqual(countsOf(store), [2, 2, 0]);
+  must(store, 'GetPrivateKey', 'newpass', 0);
+  const again = new tolvane.JavaKeyStore();
+  must(again, 'LoadBinary', 'x', must(store, 'ToBinary', 'x'));
+  const aliases = [0, 1].flatMap((i) => [again.GetPrivateKeyAlias(i), again.GetTrustedCertAlias(i)]);
+  assert.deepStrictEqual(aliases.sort(), ['key', 'key-2', 'key-3', 'key-4']);
 });
 
 test('a store becomes a set of JSON Web Keys, and a store again', () => {

@@ -79,6 +79,26 @@ test('a vault keeps certificates and keys through its document', () => {
   }
 });
 
+test('all keys of a vault are under the password with which it is saved', () => {
+  const [vault, again] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
+  must(vault, 'AddPfx', serverPfx());
+  vault.MasterPassword = 'late';
+  again.MasterPassword = 'late';
+  must(again, 'LoadXml', must(vault, 'GetXml'));
+  assert.ok(serverFrom(again).HasPrivateKey());
+
+  again.MasterPassword = 'changed';
+  const changed = must(again, 'GetXml');
+  const third = new tolvane.XmlCertVault();
+  must(third, 'LoadXml', changed);
+  assert.strictEqual(must(third, 'GetXml'), changed, 'a copy needs no password');
+  third.MasterPassword = 'wrong';
+  assert.deepStrictEqual([third.GetXml(), third.SaveXml(dir('mixed.xml'))], [null, false]);
+  third.MasterPassword = 'changed';
+  must(third, 'GetXml');
+  assert.ok(serverFrom(third).HasPrivateKey());
+});
+
 test('a second document replaces the first, whose certificates can still be found', () => {
   const [vault, other] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
   must(vault, 'AddPemFile', pemOf('server') + keyPem, '');

@@ -162,12 +162,18 @@ test('the protected keys in the two key stores of Java', () => {
 
 test('Pkcs8EncryptAlg chooses the cipher', () => {
   const ours = load(pkcs8(rsa));
-  for (const [name, cipher] of [['aes128', 'aes-128'], ['aes192', 'aes-192'], [' AES256 ', 'aes-256'], ['blowfish', 'des-ede3']]) {
+  for (const [name, cipher] of [['aes128', 'aes-128'], ['aes192', 'aes-192'], [' AES256 ', 'aes-256'], ['', 'des-ede3']]) {
     ours.Pkcs8EncryptAlg = name;
     const pem = must(ours, 'GetPkcs8EncryptedPem', PASSWORD);
     assert.match(openssl(['asn1parse'], pem).toString(), new RegExp(`:${cipher}-cbc`));
     assertSameKey(crypto.createPrivateKey({ key: pem, passphrase: PASSWORD }), rsa, name);
   }
+});
+
+test('a cipher that is not known leaves no key weaker', () => {
+  const ours = load(pkcs8(rsa));
+  ours.Pkcs8EncryptAlg = 'aes-256-gcm';
+  assert.strictEqual(ours.GetPkcs8EncryptedPem(PASSWORD), null);
 });
 
 test('the key of a PEM text from a key store keeps its attributes', () => {

@@ -2,9 +2,11 @@
 // Crypt2 and `openssl enc`.
 const assert = require('node:assert');
 const crypto = require('node:crypto');
+const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, run, must } = require('../../support');
+const { tolvane, scratch, run, must } = require('../../support');
 
+const dir = scratch();
 const plain = crypto.randomBytes(1001);
 const crypt2 = (settings) => Object.assign(new tolvane.Crypt2(), settings);
 const enc = (args, input) => run('openssl', ['enc', '-provider', 'legacy', '-provider', 'default', ...args], { input });
@@ -39,6 +41,8 @@ test('salted data under a password, whole and in pieces', () => {
     const crypt = crypt2(settings);
     crypt.SetSecretKeyViaPassword('pässword');
     assert.deepStrictEqual(must(crypt, 'DecryptBytes', salted), plain, name);
+    must(crypt, 'QxDecryptFile', dir('salted', salted), dir('opened'));
+    assert.deepStrictEqual(fs.readFileSync(dir('opened')), plain, name);
     const head = must(Object.assign(crypt, { LastChunk: false }), 'DecryptBytes', salted.subarray(0, 16));
     const rest = must(Object.assign(crypt, { FirstChunk: false, LastChunk: true }), 'DecryptBytes', salted.subarray(16));
     assert.deepStrictEqual(Buffer.concat([head, rest]), plain, name);

@@ -138,3 +138,15 @@ test('keytool opens every entry of our JCEKS and protects it anew', () => {
   assert.deepStrictEqual([secrets.secret, Buffer.from(secrets.des, 'base64').length], [secret, 24]);
   assert.strictEqual(theirs.GetTrustedCertAlias(0), 'cliënt 😀');
 });
+
+test('the secret key in a PFX of keytool is there when we have written it', () => {
+  const store = ['-keystore', dir('secret.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD];
+  convert(ourPfx(PASSWORD), 'PKCS12', dir('secret.p12'), 'PKCS12');
+  keytool('-genseckey', '-keyalg', 'AES', '-keysize', 256, '-alias', 'secret', ...store);
+  const pfx = new tolvane.Pfx();
+  must(pfx, 'LoadPfxFile', dir('secret.p12'), PASSWORD);
+  must(pfx, 'AddCert', serverWithKey(), false);
+  assert.strictEqual(pfx.ToBinary('another password').length, 0);
+  must(pfx, 'ToFile', PASSWORD, dir('secret.p12'));
+  assert.match(`${keytool('-list', ...store)}`, /secret, .*SecretKeyEntry/);
+});

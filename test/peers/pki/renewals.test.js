@@ -105,3 +105,51 @@ test('an authority that an older one has signed too leads to the root that is tr
     }
   }
 });
+
+test('the old and the new certificate of one key stay together, the valid one in front', () => {
+  const keyPem = fs.readFileSync(firstKey, 'utf8');
+  for (const order of [[first, sameKey], [sameKey, first]]) {
+    const pem = new tolvane.Pem();
+    must(pem, 'LoadPem', keyPem + order.map((cert) => cert.pem).join(''), '');
+    const pfx = must(pem, 'ToPfx');
+    assert.deepStrictEqual([pfx.NumCerts, pfx.NumPrivateKeys, pfx.GetCert(0).ExportCertDer()], [2, 1, sameKey.der]);
+    const crypt = Object.assign(new tolvane.Crypt2(), { CryptAlgorithm: 'pki' });
+    must(crypt, 'AddPfxSourceData', must(pfx, 'ToBinary', 'pw'), 'pw');
+    for (const cert of order) assert.strictEqual(String(must(crypt, 'DecryptBytes', mailTo(cert))), 'secret', cert.name);
+
+    const jks = must(pem, 'ToJks', 'me', 'password');
+    assert.deepStrictEqual([0, 1].map((i) => jks.GetCertChain(i).GetCert(0).ExportCertDer()), [sameKey.der, first.der]);
+    must(jks, 'ToFile', 'password', dir('renewed.jks'));
+    const listed = run('keytool', ['-list', '-keystore', dir('renewed.jks'), '-storepass', 'password']);
+    assert.match(`${listed}`, /contains 2 entries/);
+  }
+});
+
+test('two people whose private authorities gave them one number both open their mail', () => {
+  const twins = [firstKey, secondKey].map((key, i) => {
+    const file = dir(`twin${i}.pem`, openssl('req', '-x509', '-key', key, '-subj', '/CN=Own CA', '-set_serial', 1, '-days', 9));
+    return { file, pfx: openssl('pkcs12', '-export', '-in', file, '-inkey', key, '-passout', 'pass:pw') };
+  });
+  const crypt = Object.assign(new tolvane.Crypt2(), { CryptAlgorithm: 'pki' });
+  for (const { pfx } of twins) must(crypt, 'AddPfxSourceData', pfx, 'pw');
+  for (const twin of twins) assert.strictEqual(String(must(crypt, 'DecryptBytes', mailTo(twin))), 'secret', twin.file);
+});
+
+test('an authority with a new key: its old root does not stop a signature, and vouches for the new one', () => {
+  const issueBy = (name, key, issuer) => {
+    const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
+    const pem = openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args);
+    return { key, pem, file: dir(`rolled-${name}-${args.length}.pem`, pem) };
+  };
+  const oldRoot = issueBy('Company CA', firstKey);
+  const newRoot = issueBy('Company CA', secondKey, oldRoot);
+  const leaf = issueBy('Person', newKey('person.key'), newRoot);
+  const signer = new tolvane.Cert();
+  must(signer, 'SetFromEncoded', `${oldRoot.pem}`);
+  must(signer, 'SetFromEncoded', `${leaf.pem}`);
+  must(signer, 'SetPrivateKeyPem', fs.readFileSync(leaf.key, 'utf8'));
+  const crypt = new tolvane.Crypt2();
+  must(crypt, 'SetSigningCert', signer);
+  const signature = dir('signature', must(crypt, 'SignBytes', Buffer.from('text')));
+  openssl('cms', '-verify', '-inform', 'DER', '-in', signature, '-content', dir('content', 'text'), '-noverify', '-binary');
+});
