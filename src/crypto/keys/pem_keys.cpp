@@ -204,6 +204,7 @@ bool _qxPublicKey::toPrivateKeyEncryptedPem(bool traditional, const XString& pas
     derToPem("ENCRYPTED PRIVATE KEY", encrypted, out);
     return true;
   }
+  if (password.isEmpty()) return refuse("The password is empty, so the key would be open to all.", log);
   const DekCipher& tripleDes = kDekCiphers[0];
   if (!appendGlobalRandomBytes(kDekSaltBytes, iv)) return refuse("Failed to generate random IV.", log);
   if (!toPrivKeyDer(true, der, log) || !setOpenSshPassword(password, key, iv, log) ||

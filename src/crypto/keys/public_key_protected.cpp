@@ -45,6 +45,7 @@ bool _qxPublicKey::toPkcs8EncryptedDer(const XString& password, int cipherId, in
                                        DataBuffer& out, LogBase& log) const {
   out.clear();
   SecretBytes der;
+  if (password.isEmpty()) return refuse("The password is empty, so the key would be open to all.", log);
   return toPrivKeyDer(false, der, log) && getPkcs8Encrypted(der, password, cipherId, keyBits, ivLength, out, log);
 }
 

@@ -35,9 +35,12 @@ bool ClsRsa::takeKey(const _qxPublicKey& holder, LogBase& log) {
   return checkIsRsa(holder, log) && holder.copyRsaTo(m_key);
 }
 
+// Each import forgets the key before: after one that fails, nothing is encrypted for the wrong person.
+
 bool ClsRsa::ImportPrivateKey(const XString& text) {
   MethodFrame frame(*this, "ImportPrivateKey");
   _qxPublicKey holder;
+  m_key.clear();
   return frame.done(holder.loadAnyString(true, text, frame.log) && checkIsPrivate(holder, frame.log) &&
                     takeKey(holder, frame.log));
 }
@@ -45,6 +48,7 @@ bool ClsRsa::ImportPrivateKey(const XString& text) {
 bool ClsRsa::ImportPublicKey(const XString& text) {
   MethodFrame frame(*this, "ImportPublicKey");
   _qxPublicKey holder;
+  m_key.clear();
   return frame.done(holder.loadAnyString(false, text, frame.log) && takeKey(holder, frame.log));
 }
 
@@ -63,11 +67,13 @@ bool ClsRsa::importPublicKeyObj(ClsPublicKey& key, LogBase& log) {
 
 bool ClsRsa::ImportPrivateKeyObj(ClsPrivateKey* key) {
   MethodFrame frame(*this, "ImportPrivateKeyObj");
+  m_key.clear();
   return frame.done(checkObjectArg(key, frame.log) && importPrivateKeyObj(*key, frame.log));
 }
 
 bool ClsRsa::ImportPublicKeyObj(ClsPublicKey* key) {
   MethodFrame frame(*this, "ImportPublicKeyObj");
+  m_key.clear();
   return frame.done(checkObjectArg(key, frame.log) && importPublicKeyObj(*key, frame.log));
 }
 

@@ -185,6 +185,7 @@ bool ClsCrypt2::Pbkdf2(const XString& password, const XString& form, const XStri
 bool ClsCrypt2::getPbesPassword(Direction direction, DataBuffer& out, LogBase& log) {
   const bool isConverted = secretToBytes(m_pbesPassword, out, log);
   if (direction == Direction::Decrypt) return true;
+  if (m_pbesPassword.isEmpty()) return refuse("Without a PbesPassword anybody could decrypt it.", log);
   if (!isConverted) return false;
   if (out.view().find('\0') != std::string_view::npos)
     return refuse("In this Charset the password has a zero byte, where it would end. Set Charset to utf-8.", log);

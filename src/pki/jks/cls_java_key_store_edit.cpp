@@ -8,6 +8,7 @@
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -102,7 +103,7 @@ bool ClsJavaKeyStore::addSecretKey(const char* keyText, const char* encoding, st
   constexpr uint32_t kShortestKey = 4;
   const LogContextExitor context(log, "addSecretKey");
   SecretBytes key;
-  const bool decoded = key.appendEncoded(keyText, encoding);
+  const bool decoded = decodeKey(std::string_view(keyText), encoding, key, log);
   if (!decoded || key.getSize() < kShortestKey) {
     log.LogError(decoded ? "Invalid secret key." : "Invalid encoded string.");
     log.LogDataUint32("numKeyBytes", key.getSize());

@@ -203,8 +203,9 @@ bool ClsSshKey::ToOpenSshPrivateKey(bool encrypt, XString& out) {
 bool ClsSshKey::ToPuttyPrivateKey(bool encrypt, XString& out) {
   MethodFrame frame(*this, "ToPuttyPrivateKey");
   XBurnAfterUsing password;
-  return frame.done((!encrypt || getPassword(password, frame.log)) &&
-                    toPuttyPrivateKey(m_key, password, m_comment.view(), secretOutput(out), frame.log));
+  if (encrypt && (!getPassword(password, frame.log) || password.isEmpty()))
+    return refuse("The Password is empty, so the key would be open to all.", frame.log);
+  return frame.done(toPuttyPrivateKey(m_key, password, m_comment.view(), secretOutput(out), frame.log));
 }
 
 bool ClsSshKey::ToOpenSshPublicKey(XString& out) {

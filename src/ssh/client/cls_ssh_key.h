@@ -42,7 +42,8 @@ class ClsSshKey : public ClsBase {
   /// Makes a new DSA key.
   bool GenerateDsaKey(int32_t bits);
 
-  /// The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. For Ed25519 keys `ssh-keygen` prints another.
+  /// The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. For Ed25519 keys `ssh-keygen` prints another: to
+  /// check a server, load the line that is known for it with `FromOpenSshPublicKey`, and compare both fingerprints.
   bool GenFingerprint(XString& out);
   /// The private key for OpenSSH, encrypted with `Password` if you like. Ed25519 keys have no such form here.
   bool ToOpenSshPrivateKey(bool encrypt, XString& out);

@@ -11,6 +11,7 @@
 #include "crypto/secret.h"
 #include "text/charset.h"
 #include "text/cls_encode.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 namespace {
@@ -52,10 +53,13 @@ bool verifyEcdsa(const DataBuffer& hash, const _qxEccKey* key, std::string_view 
 
 bool decodeHmacKey(const XString& text, const XString& encoding, DataBuffer& key, LogBase& log) {
   key.secureClear();
-  const bool isCharset = !encodingModeFromName(encoding.getUtf8()) && codePageFromName(encoding.getUtf8());
-  const bool ok =
-      isCharset ? text.getConverted(encoding.getUtf8(), key) : _clsEncode(encoding).decodeBinary(text, key, false, log);
-  return (ok && (text.isEmpty() || !key.isEmpty())) ||
+  const int32_t mode = encodingModeFromName(encoding.getUtf8()), codePage = codePageFromName(encoding.getUtf8());
+  return text.isEmpty() ||
+         decodeKey(text.view(),
+                   mode       ? mode
+                   : codePage ? codePage
+                              : EncodingMode::base64,
+                   key, log) ||
          refuse("The text yields no key in this encoding.", "encoding", encoding, log);
 }
 
