@@ -8151,7 +8151,8 @@ export class SshKey extends LoggingObject {
   GenerateRsaKey(bits: number, exponent: number): boolean;
   /**
    * The fingerprint of the key, in the form of `Ssh.HostKeyFingerprint`. For Ed25519 keys `ssh-keygen` prints
-   * another.
+   * another: to check a server, load the line that is known for it with `FromOpenSshPublicKey`, and compare both
+   * fingerprints.
    */
   GenFingerprint(): string | null;
   /** The text of any file. */

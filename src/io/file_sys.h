@@ -26,7 +26,7 @@ enum OpenError : uint32_t { kOpenOk = 0, kOpenDenied = 1, kOpenNoDirectory = 2, 
 
 struct OpenHow {
   bool exclusive = false;  // nobody else may have it open
-  bool ownerOnly = false;  // for its owner alone: keys, passwords, cookies
+  bool ownerOnly = false;  // a new file is for its owner alone: keys, passwords, cookies
 };
 
 enum FileAttribute : uint32_t {

@@ -141,19 +141,9 @@ static bool writeFailed(const char* path, const char* message, LogBase& log) {
   return refuse(message, "filename", path, log);
 }
 
-// A file that exists would keep its permissions.
-static bool closeToOthers(const char* path, LogBase& log) {
-  constexpr uint32_t kOwner = 0700;
-  FileStatus old;
-  return !FileSys::status(path, old) || old.kind != FileKind::File || (old.mode & 0777 & ~kOwner) == 0 ||
-         setFileMode(nativePath(path).c_str(), old.mode & kOwner) ||
-         refuse("The file cannot be closed to other users.", "path", path, log);
-}
-
 bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  if (how.ownerOnly && !closeToOthers(path, out)) return false;
   TolvaneHandle file;
   if (!openForRewriteInto(file, path, bytes ? n : 0, how, out))
     return writeFailed(path, "Failed to write complete file (7)", out);

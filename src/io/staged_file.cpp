@@ -162,4 +162,17 @@ bool StagedFile::saveEdited(const char* path, std::string_view content, LogBase&
   return FileSys::writeFileUtf8(path, content.data(), content.size(), &log);  // which at least makes sure of the room
 }
 
+bool saveSecret(std::string_view bytes, const XString& path, LogBase& log) {
+  constexpr uint32_t kOwner = 0700;
+  FileStatus old;
+  if (!FileSys::status(path.getUtf8(), old) || old.kind != FileKind::File)
+    return FileSys::writeFileUtf8(path.getUtf8(), bytes.data(), bytes.size(), &log, {.ownerOnly = true});
+  // The new file gets the permissions of the old one.
+  if ((old.mode & 0777 & ~kOwner) && !setFileMode(nativePath(path.getUtf8()).c_str(), old.mode & kOwner))
+    return refuse("The file cannot be closed to other users.", "path", path, log);
+  DataBuffer lent;
+  lent.borrowData(const_cast<char*>(bytes.data()), uint32_t(bytes.size()));
+  return saveStaged(lent, path, XString(), log);
+}
+
 }  // namespace tolvane

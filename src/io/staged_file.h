@@ -52,5 +52,7 @@ class StagedFile : public OutputFile {
 
 // A whole file in one step.
 bool saveStaged(const DataBuffer& bytes, const XString& path, const XString& inputPath, LogBase& log);
+// The same for keys and passwords: nobody but the owner can read the file, also when there was one that others could.
+bool saveSecret(std::string_view bytes, const XString& path, LogBase& log);
 
 }  // namespace tolvane

@@ -7,6 +7,7 @@
 #include "crypto/dsa/signature_pair.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "text/cls_encode.h"
 #include "text/pem_coder.h"
 
@@ -287,8 +288,8 @@ bool ClsDsa::SaveText(const XString& text, const XString& path) {
   MethodFrame frame(*this, "SaveText");
   const bool isSecret = text.containsSubstringUtf8("PRIVATE KEY") || text.containsSubstringUtf8("<X>");
   const SecretText bytes(text.getAnsiSb().view());
-  return frame.done(
-      FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log, {.ownerOnly = isSecret}));
+  return frame.done(isSecret ? saveSecret(bytes.view(), path, frame.log)
+                             : FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log));
 }
 
 }  // namespace tolvane

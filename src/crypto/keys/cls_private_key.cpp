@@ -6,7 +6,7 @@
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/cls_public_key.h"
 #include "crypto/secret.h"
-#include "io/file_sys.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 
@@ -143,16 +143,10 @@ ClsPublicKey* ClsPrivateKey::GetPublicKey() {
   return frame.done(key.release());
 }
 
-template <class Bytes>
-static bool saveForOwner(const Bytes& bytes, const XString& path, LogBase& log) {
-  const std::string_view view = bytes.view();
-  return FileSys::writeFileUtf8(path.getUtf8(), view.data(), view.size(), &log, {.ownerOnly = true});
-}
-
 bool ClsPrivateKey::savePem(const char* method, bool traditional, const XString& path) {
   MethodFrame frame(*this, method);
   SecretText pem;
-  return frame.done(m_key.toPrivateKeyPem(traditional, pem, frame.log) && saveForOwner(pem, path, frame.log));
+  return frame.done(m_key.toPrivateKeyPem(traditional, pem, frame.log) && saveSecret(pem.view(), path, frame.log));
 }
 
 bool ClsPrivateKey::SavePemFile(const XString& path) { return savePem("SavePemFile", false, path); }
@@ -162,7 +156,7 @@ bool ClsPrivateKey::SavePkcs8PemFile(const XString& path) { return savePem("Save
 bool ClsPrivateKey::saveDer(const char* method, bool traditional, const XString& path) {
   MethodFrame frame(*this, method);
   SecretBytes der;
-  return frame.done(m_key.toPrivKeyDer(traditional, der, frame.log) && saveForOwner(der, path, frame.log));
+  return frame.done(m_key.toPrivKeyDer(traditional, der, frame.log) && saveSecret(der.view(), path, frame.log));
 }
 
 bool ClsPrivateKey::SavePkcs1File(const XString& path) { return saveDer("SavePkcs1File", true, path); }
@@ -174,13 +168,13 @@ bool ClsPrivateKey::SavePkcs8EncryptedFile(const XString& password, const XStrin
   DataBuffer der;
   if (!toEncryptedDer(password, der, frame.log)) return false;
   frame.log.LogDataUint32("outFileSize", der.getSize());
-  return frame.done(saveForOwner(der, path, frame.log));
+  return frame.done(saveSecret(der.view(), path, frame.log));
 }
 
 bool ClsPrivateKey::SavePkcs8EncryptedPemFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "SavePkcs8EncryptedPemFile");
   StringBuffer pem;
-  return frame.done(toEncryptedPem(password, pem, frame.log) && saveForOwner(pem, path, frame.log));
+  return frame.done(toEncryptedPem(password, pem, frame.log) && saveSecret(pem.view(), path, frame.log));
 }
 
 bool ClsPrivateKey::SaveXmlFile(const XString& path) {

@@ -135,12 +135,17 @@ Ref<Asn1> ClsAsn::append(const char* method, Create create) {
   return {};
 }
 
+// An empty text stands for no bytes, but any other has to give some.
+static bool decodeContent(const XString& encoded, const XString& encoding, DataBuffer& out, LogBase& log) {
+  return _clsEncode(encoding).decodeBinary(encoded, out, false, log) &&
+         (!out.isEmpty() || trimmedView(encoded.view()).empty());
+}
+
 template <class Create>
 bool ClsAsn::appendDecoded(const char* method, const XString& encoded, const XString& encoding, Create create) {
   return bool(append(method, [&](LogBase& log) -> Asn1* {
     SecretBytes bytes;
-    if (!_clsEncode(encoding).decodeBinary(encoded, bytes, false, log))
-      return unusable("encoding", encoding.getUtf8(), log);
+    if (!decodeContent(encoded, encoding, bytes, log)) return unusable("encoding", encoding.getUtf8(), log);
     return create(bytes, log);
   }));
 }
@@ -288,9 +293,10 @@ bool ClsAsn::GetEncodedContent(const XString& encoding, XString& out) {
 bool ClsAsn::SetEncodedContent(const XString& encoded, const XString& encoding) {
   MethodFrame frame(*this, "SetEncodedContent");
   if (m_node && !m_node->isPrimitive()) return refuse("A constructed value has sub-items, and no content.", frame.log);
-  SecretBytes content;
+  SecretBytes content, bytes;
   if (m_node && m_node->isBitString()) content.appendChar(0);  // no unused bits
-  if (!_clsEncode(encoding).decodeBinary(encoded, content, true, frame.log)) return false;
+  if (!decodeContent(encoded, encoding, bytes, frame.log) || !content.appendDb(bytes))
+    return refuse("The text does not conform to its encoding.", "encoding", encoding, frame.log);
   if (!m_node) setNode(Asn1::newOctetString(nullptr, 0));
   return frame.done(m_node && m_node->setAsnContent(content.getData(), content.getSize()));
 }

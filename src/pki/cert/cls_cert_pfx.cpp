@@ -2,7 +2,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
 #include "crypto/secret.h"
-#include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/pkcs12/cls_pfx.h"
 
@@ -62,7 +62,7 @@ bool ClsCert::ExportToPfxFile(const XString& path, const XString& password, bool
   frame.log.LogDataLong("includeCertChain", includeCertChain);
   DataBuffer bytes;
   return frame.done(exportToPfx(bytes, password, includeCertChain, frame.log) &&
-                    FileSys::writeFileDb(path.getUtf8(), bytes, &frame.log, {.ownerOnly = true}));
+                    saveSecret(bytes.view(), path, frame.log));
 }
 
 }  // namespace tolvane

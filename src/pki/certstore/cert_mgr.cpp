@@ -5,7 +5,7 @@
 #include "core/log/refuse.h"
 #include "crypto/keys/key_cipher.h"
 #include "crypto/secret.h"
-#include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "pki/asn1/der_reader.h"
 #include "platform/system.h"
 #include "text/unicode.h"
@@ -278,7 +278,7 @@ bool CertMgr::getXml(XString& out, LogBase& log) {
 bool CertMgr::saveXml(const char* path, LogBase& log) {
   XString text;
   if (!getXml(text, log)) return false;
-  return FileSys::writeFileUtf8(path, text.getUtf8(), text.getSizeUtf8(), &log, {.ownerOnly = true});
+  return saveSecret(text.view(), XString(path), log);
 }
 
 }  // namespace tolvane

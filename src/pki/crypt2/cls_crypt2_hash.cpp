@@ -145,10 +145,10 @@ bool ClsCrypt2::macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) 
     if (m_macKey.getSize() != 32) return refuse("Poly1305 mac key must be 32 bytes (256 bits)", log);
     return poly1305Mac(m_macKey.getData(), data.getData(), data.getSize(), tag) && out.append(tag, sizeof tag);
   }
-  if (m_macKey.isEmpty()) return refuse("No MAC key has been set. Without one, anybody could make the same.", log);
   const NamedAlgorithm hashId = m_hashId;
-  return checkHashExists(hashId, log) &&
-         Hmac::doHmacToDb(data.getData(), data.getSize(), m_macKey.getData(), m_macKey.getSize(), hashId, out);
+  if (!checkHashExists(hashId, log)) return false;
+  if (m_macKey.isEmpty()) return refuse("No MAC key has been set. Without one, anybody could make the same.", log);
+  return Hmac::doHmacToDb(data.getData(), data.getSize(), m_macKey.getData(), m_macKey.getSize(), hashId, out);
 }
 
 bool ClsCrypt2::MacBytes(const DataBuffer& data, DataBuffer& out) {

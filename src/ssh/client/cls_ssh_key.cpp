@@ -9,6 +9,7 @@
 #include "crypto/secret.h"
 #include "io/file_sys.h"
 #include "io/regular_file.h"
+#include "io/staged_file.h"
 #include "text/pem_coder.h"
 
 namespace tolvane {
@@ -235,8 +236,8 @@ bool ClsSshKey::SaveText(const XString& text, const XString& path) {
   MethodFrame frame(*this, "SaveText");
   const bool isSecret = text.containsSubstringUtf8("PRIVATE KEY") || text.containsSubstringUtf8(kPuttyMark);
   const SecretText bytes(text.getAnsiSb().view());
-  return frame.done(
-      FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log, {.ownerOnly = isSecret}));
+  return frame.done(isSecret ? saveSecret(bytes.view(), path, frame.log)
+                             : FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log));
 }
 
 }  // namespace tolvane

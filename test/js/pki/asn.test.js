@@ -35,6 +35,7 @@ test('each kind of value is appended', () => {
     [null, 'AppendString', 'other', 'A'],
     [null, 'AppendOid', '1.2.x'],
     [null, 'AppendBigInt', '', 'hex'],
+    [null, 'AppendOctets', '!!!', 'base64'],
     [null, 'AppendContextConstructed', -1],
   ]) {
     const asn = new tolvane.Asn();

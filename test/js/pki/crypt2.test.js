@@ -199,7 +199,7 @@ test('a wrong password is noticed where the format always pads', () => {
     refuses(wrong, /no valid padding/, 'QxDecryptFile', dir('only copy', encrypted), dir('only copy'));
     assert.deepStrictEqual(fs.readFileSync(dir('only copy')), encrypted);
   }
-  const unpadded = crypt2({ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'arc4' });
+  const unpadded = crypt2({ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'arc4', PbesPassword: 'pw' });
   assert.deepStrictEqual(must(unpadded, 'DecryptBytes', unpadded.EncryptBytes(text)), text);
   refuses(crypt2(), /no valid padding/, 'MySqlAesDecrypt', crypt2().MySqlAesEncrypt('text', 'right'), 'wrong');
 
@@ -367,12 +367,14 @@ test('settings that would weaken the encryption in silence are refused', () => {
   refuses(latin, /Charset lacks/, 'SetMacKeyString', 'пароль');
   refuses(crypt2(), /do not belong to its encoding/, 'SetMacKeyEncoded', '!!', 'base64');
   refuses(crypt2(), /do not belong to its encoding/, 'Pbkdf2', 'pw', 'utf-8', 'sha1', '!!', 1, 64, 'base64');
+  refuses(crypt2(), /No MAC key/, 'MacStringENC', 'text');
   latin.SetSecretKeyViaPassword('пароль');
   refuses(latin, /No secret key/, 'EncryptBytes', iv);
   for (const [reason, settings] of [
     [/Charset lacks/, { CryptAlgorithm: 'pbes2', Charset: 'us-ascii', PbesPassword: 'пароль1' }],
     [/zero byte/, { CryptAlgorithm: 'pbes2', Charset: 'utf-16', PbesPassword: 'long' }],
-    [/nothing of the password/, { CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', KeyLength: 0 }],
+    [/nothing of the password/, { CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', KeyLength: 0, PbesPassword: 'pw' }],
+    [/Without a PbesPassword/, { CryptAlgorithm: 'pbes2' }],
     [/no mode "gcm"/, { CryptAlgorithm: 'chacha20', CipherMode: 'gcm' }],
   ])
     refuses(keyed(settings), reason, 'EncryptBytes', iv);

@@ -99,6 +99,22 @@ test('all keys of a vault are under the password with which it is saved', () => 
   assert.ok(serverFrom(third).HasPrivateKey());
 });
 
+test('on a full disk the old vault and the old key stay, and what others could read is closed to them', () => {
+  const vault = new tolvane.XmlCertVault();
+  must(vault, 'AddPfx', serverPfx());
+  const [vaultFile, keyFile] = [dir('full.xml', must(vault, 'GetXml')), dir('full.key', keyPem)];
+  for (const file of [vaultFile, keyFile]) fs.chmodSync(file, 0o666);
+  const script = `const { XmlCertVault, PrivateKey } = require(process.argv[1]).tolvane;
+    const [vault, key] = [new XmlCertVault(), new PrivateKey()];
+    console.log(vault.LoadXmlFile(process.argv[2]), vault.SaveXml(process.argv[2]), key.LoadPemFile(process.argv[3]), key.SavePemFile(process.argv[3]));`;
+  const limited = ['-c', `trap '' XFSZ; ulimit -f 1; LD_PRELOAD="$0" exec "$@"`, process.env.LD_PRELOAD ?? ''];
+  const said = run('sh', [...limited, process.execPath, '-e', script, require.resolve('../../support'), vaultFile, keyFile]);
+  assert.strictEqual(`${said}`, 'true false true false\n');
+  must(new tolvane.XmlCertVault(), 'LoadXmlFile', vaultFile);
+  assert.strictEqual(fs.readFileSync(keyFile, 'utf8'), keyPem);
+  for (const file of [vaultFile, keyFile]) assert.strictEqual(fs.statSync(file).mode & 0o777, 0o600);
+});
+
 test('a second document replaces the first, whose certificates can still be found', () => {
   const [vault, other] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
   must(vault, 'AddPemFile', pemOf('server') + keyPem, '');
