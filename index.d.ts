@@ -5469,9 +5469,8 @@ export class Mht extends ReportingObject {
  * - An e-mail needs the fields `MIME-Version: 1.0` and `Date`, too: set them, or make it with `Email`.
  * - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
  *   anybody's.
- * - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
- *   before stay with the old one, and the recipients of `AddEncryptCert` are forgotten. Name them right before
- *   `EncryptN`.
+ * - Loading and `AddDetachedSignature` begin a new tree: part objects from before stay with the old one, and the
+ *   recipients of `AddEncryptCert` are forgotten. Name them right before `EncryptN`.
  * - The same `AppendPart` leaves From, To and Subject with the first part. Set them afterwards, or call
  *   `ConvertToMultipartMixed` first, which keeps them.
  * - Changes below a signed part are not written: its signed bytes are.

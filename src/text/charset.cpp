@@ -89,6 +89,11 @@ bool isKnownCharset(StringBuffer& name) { return charsetNameToCodePage(name) != 
 
 int32_t codePageFromName(const char* name) { return lookUp(normalised(name ? name : "")); }
 
+uint32_t readingCodePage(uint32_t codePage) {
+  constexpr uint32_t kEucKr = 51949, kKorean = 949, kIsoTurkish = 28599, kTurkish = 1254;
+  return codePage == kEucKr ? kKorean : codePage == kIsoTurkish ? kTurkish : codePage;
+}
+
 bool isKnownCharsetName(const char* name) { return codePageFromName(name) != 0; }
 
 bool codePageToName(int32_t codePage, StringBuffer& out) {

@@ -13,6 +13,8 @@ int32_t charsetNameToCodePage(StringBuffer& name);
 bool isKnownCharset(StringBuffer& name);
 
 // The same on a copy, which leaves the caller's text alone.
+// The code page in which a text is read that names another one: many writers use letters that only its larger sister has.
+uint32_t readingCodePage(uint32_t codePage);
 int32_t codePageFromName(const char* name);
 bool isKnownCharsetName(const char* name);
 

@@ -87,7 +87,7 @@ class Rfc822Reader {
     }
     return !m_rest.empty();
   }
-  bool read(Fields& out) { return readDate(out) && readTime(out) && readZone(out); }
+  bool read(Fields& out) { return readDate(out) && (m_rest.empty() || (readTime(out) && readZone(out))); }
 
  private:
   // In "thu mar 21 10:15:00 2019", which web servers may send, the year is the last word.
@@ -127,7 +127,7 @@ class Rfc822Reader {
   bool readMonthName(std::string_view& name) {
     name = takeUntil(" \t\n-");
     takeAll(kSeparators);
-    return name.size() <= 5 || refuse("parseRfc822Date: month string is too long", m_log);
+    return name.size() <= 9 || refuse("parseRfc822Date: month string is too long", m_log);
   }
 
   bool readTime(Fields& out) {

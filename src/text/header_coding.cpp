@@ -126,7 +126,7 @@ void decodeQ(std::string_view text, DataBuffer& out) {
         if (low >= 0) i += 2;
       } else if (c == '_' || c == ' ') {
         *to++ = ' ';
-      } else if (c != '?' && (c > 32 && c != 127) && (c < 127 || c >= 160)) {
+      } else if (c > 32 && c != 127 && (c < 127 || c >= 160)) {
         *to++ = c;
       }
     }
@@ -171,7 +171,10 @@ void appendWord(std::string_view charset, char encoding, DataBuffer& bytes, Data
   const bool utf8 = name.equalsIgnoreCase("8bit") || name.equalsIgnoreCase("utf-8") ||
                     uint32_t(codePageFromName(name.getString())) == CodePage::ascii;
   if (!utf8 && isKnownCharset(name)) {
-    if (!EncodingConvert().convertFromCharset(name, CodePage::utf8, bytes.getData(), bytes.getSize(), out, log)) {
+    uint32_t codePage = readingCodePage(uint32_t(codePageFromName(name.getString())));
+    // Without a mark its first byte is the highest.
+    if (codePage == CodePage::utf32le && bytes.getSize() > 3 && bytes.byteAt(0) == 0) codePage = CodePage::utf32be;
+    if (!EncodingConvert().EncConvert(codePage, CodePage::utf8, bytes.getData(), bytes.getSize(), out, log)) {
       log.LogError("Errors in decoding from the specified charset.");
       log.LogDataSb("charset", name);
     }
@@ -187,12 +190,27 @@ void appendWord(std::string_view charset, char encoding, DataBuffer& bytes, Data
 
 bool ContentCoding::QB_DecodeToUtf8(StringBuffer& text, LogBase& log) {
   if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_input", text);
-  DataBuffer decoded;
+  // Some writers cut a letter in two, and go on with it in the next word.
+  DataBuffer decoded, pending;
+  std::string_view pendingCharset;
+  char pendingEncoding = 0;
+  const auto finish = [&] {
+    if (!pending.isEmpty()) appendWord(pendingCharset, pendingEncoding, pending, decoded, log);
+    pending.clear();
+  };
   readEncodedWords(
-      text.view(), [&decoded](std::string_view plain) { decoded.append(plain); },
+      text.view(),
+      [&](std::string_view plain) {
+        finish();
+        decoded.append(plain);
+      },
       [&](std::string_view charset, char encoding, DataBuffer& bytes) {
-        appendWord(charset, encoding, bytes, decoded, log);
+        if (charset != pendingCharset) finish();
+        pendingCharset = charset;
+        pendingEncoding = encoding;
+        pending.appendDb(bytes);
       });
+  finish();
   text.setString(decoded.view());
   if (log.m_verboseLogging) log.LogDataSb("QB_DecodeToUtf8_output", text);
   return true;

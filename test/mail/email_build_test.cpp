@@ -132,7 +132,7 @@ TEST(EmailBuild, AFileIsNoBodyAlthoughItCameFirst) {
   const TestEmail email;
   attach(*email, "a.html", "ü");
   email->common().m_charset.setByCodePage(CodePage::utf8);
-  email->applyCharsetToHtmlBody(quiet);
+  email->applyCharset(quiet);
   EXPECT_EQ(shapeOf(*email), "multipart/mixed[text/html(ü)]");
 }
 
@@ -259,7 +259,8 @@ TEST(EmailBuild, AttachedTextsKeepTheirBytes) {
 // Everything that a script passes on from somebody else may try to say more than it should.
 TEST(EmailBuild, ValuesAddNothingButThemselves) {
   const TestEmail email;
-  email->addRecipient(Email2::kTo, "Joe\r\nBcc: a@evil.test", "joe@x.test\r\nBcc: b@evil.test", quiet);
+  email->addRecipient(Email2::kTo, "Joe\r\nBcc: a@evil.test", "joe@x.test", quiet);
+  EXPECT_FALSE(email->addRecipient(Email2::kTo, "", "joe@x.test\r\nBcc: b@evil.test", quiet));
   email->addRecipient(Email2::kTo, "x\" <c@evil.test>, \"y\\", "ann@x.test", quiet);
   EXPECT_FALSE(email->addRecipient(Email2::kTo, "", "joe@x.test>, <d@evil.test", quiet));
   EXPECT_FALSE(email->addRecipient(Email2::kTo, "", "joe@x.test, e@evil.test", quiet));

@@ -33,7 +33,7 @@ TEST(Dates, TextsInEveryForm) {
       {"1553163300.9", "2019-03-21T10:15:00Z"},
       {"21 Foo 2019 10:00:00", nullptr},
       {"Mar 32 2019 10:00:00", nullptr},
-      {"21 Mar 2019", nullptr},
+      {"21 Mar 2019", "2019-03-21T00:00:00Z"},
       {"2019-03-21 10:15:00 PM", nullptr},
       {"21 Mar 2019 10:00 -x", nullptr},
       {"Thu, ", nullptr},

@@ -216,7 +216,7 @@ struct JsEmail : Bind<ClsEmail> {
       method<&ClsEmail::SetDecryptCert>("SetDecryptCert"),
       method<&ClsEmail::SetDecryptCert2>("SetDecryptCert2"),
       method<&ClsEmail::SetDt>("SetDt"),
-      call<&ClsEmail::SetEdifactBody>("SetEdifactBody"),
+      told<&ClsEmail::SetEdifactBody>("SetEdifactBody"),
       method<&ClsEmail::SetEncryptCert>("SetEncryptCert"),
       method<&ClsEmail::SetFromMimeBd>("SetFromMimeBd"),
       method<&ClsEmail::SetFromMimeBytes>("SetFromMimeBytes"),

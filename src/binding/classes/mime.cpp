@@ -131,7 +131,7 @@ struct JsMime : Bind<ClsMime> {
       method<&ClsMime::SetHeaderField>("SetHeaderField"),
       method<&ClsMime::SetVerifyCert>("SetVerifyCert"),
       method<&ClsMime::UnwrapSecurity>("UnwrapSecurity"),
-      call<&ClsMime::UrlEncodeBody>("UrlEncodeBody"),
+      told<&ClsMime::UrlEncodeBody>("UrlEncodeBody"),
       method<&ClsMime::UseCertVault>("UseCertVault"),
       method<&ClsMime::Verify>("Verify"),
   };

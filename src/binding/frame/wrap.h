@@ -58,6 +58,7 @@ enum class Flag : uint8_t {
   Answer,  // nothing: the call as such succeeded
   Count,   // success is 0 or more
   None,    // nothing, and the script gets no result
+  Only,    // a bool that says whether the call succeeded, of which the script gets nothing else
 };
 
 // The types in a method's signature.
@@ -120,6 +121,10 @@ struct Bind {
   template <auto M>  // the script gets no result
   static constexpr Row call(const char* name) {
     return {name, callMethod<M, Flag::None>};
+  }
+  template <auto M>  // the same, but LastMethodSuccess tells how it ended
+  static constexpr Row told(const char* name) {
+    return {name, callMethod<M, Flag::Only>};
   }
   template <auto M>  // reports progress, but has no Async twin
   static constexpr Row sync(const char* name) {
@@ -242,6 +247,8 @@ struct Bind {
       }
       if constexpr (flag == Flag::None) {
         return returned;
+      } else if constexpr (flag == Flag::Only) {
+        return r;
       } else if constexpr ((Output<P> || ...)) {
         if (std::apply([&](auto&... arg) { return (giveOutput(isolate, result, arg, r) && ...); }, args)) return r;
         logTooLong(info, pub);

@@ -1,6 +1,7 @@
 #include "mail/bounce/bounce_check.h"
 
 #include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "mail/bounce/address_text.h"
 #include "mail/message/email2.h"
 #include "mail/mime/line_ends.h"
@@ -169,6 +170,8 @@ BounceType BounceCheck::runChecks() {
   }
   if (const BounceType type = check("checkSpecialCases1", &BounceCheck::checkSpecialCases1)) return type;
   if (m_isReport) {
+    // A list has passed the message on to its members.
+    if (sameNoCase(statusField("Action"), "expanded")) return kNoBounce;
     if (const BounceType type = check("checkMultipartReport", &BounceCheck::checkMultipartReport)) return type;
   }
   if (const BounceType type = check("checkSpecialSubjects", &BounceCheck::checkSpecialSubjects)) return type;
@@ -179,10 +182,23 @@ BounceType BounceCheck::runChecks() {
   if (m_data.has(PhraseList::MailboxFullPhrases) || m_data.has(PhraseList::ConnectFailurePhrases)) {
     return decide(kSoftBounce, "2.6");
   }
-  return decide(kHardBounce, "1.8");
+  return typeOfStatus("1.8");
 }
 
 // ---- Reports ----
+
+// Where no phrase decides: "5.1.1" says that there is no such address.
+BounceType BounceCheck::typeOfStatus(const char* label) {
+  const std::string status = statusField("Status");
+  m_log.LogData("reportStatus", status.c_str());
+  const size_t dot = status.find('.');
+  const std::string_view detail = std::string_view(status).substr(std::min(dot, status.size()));
+  const std::string_view fullMailbox = ".2.2";
+  const bool isFull = detail.starts_with(fullMailbox) && !isAsciiDigit(detail.size() > 4 ? detail[4] : ' ');
+  if (status.starts_with("4.") || isFull) return decide(kSoftBounce, "2.status");
+  if (status.starts_with("5.7.")) return decide(kSenderBlocked, "5.status");
+  return decide(kHardBounce, label);
+}
 
 void BounceCheck::readReportRecipient() {
   // An address that was "generated from" another is not the one that the sender wrote.
@@ -232,9 +248,7 @@ BounceType BounceCheck::checkMultipartReport() {
   const bool passes = isAction("delayed") || isAction("relayed") || isAction("delivered"), failed = isAction("failed");
   if (!passes && !failed && !disposition.ends_with("displayed")) return kNoBounce;
   m_data.set(status);
-  return passes   ? decide(kTransientStatus, "7.6a")
-         : failed ? decide(kHardBounce, "1.mri")
-                  : decide(kReadNotice, "14.3b");
+  return passes ? decide(kTransientStatus, "7.6a") : failed ? typeOfStatus("1.mri") : decide(kReadNotice, "14.3b");
 }
 
 // ---- Subjects and senders ----

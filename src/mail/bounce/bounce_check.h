@@ -44,6 +44,7 @@ class BounceCheck {
   BounceType runChecks();
   BounceType checkSpecialCases1();
   BounceType checkMultipartReport();
+  BounceType typeOfStatus(const char* label);
   BounceType checkSpecialSubjects();
   BounceType checkSubjectList();
   BounceType checkFromAddrList();

@@ -75,10 +75,9 @@ bool addDkimSig(const DkimSettings& settings, const DataBuffer& message, DataBuf
   out.clear();
   logSettings(settings, log);
   log.LogDataLong("maxBodyLen", settings.bodyLengthCount);
-  if (settings.domain.isEmpty()) {
-    log.LogInfo(
-        "Warning: The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain "
-        "property)");
+  if (trimmedView(settings.domain.view()).empty()) {
+    return refuse(
+        "The DkimDomain is empty.  Make sure to set the DkimDomain property (not the DomainKeyDomain property)", log);
   }
   const std::string headers = withoutBlanks(settings.headers.view());
   if (!isTagValue("domain", trimmedView(settings.domain.view()), log) ||
@@ -122,10 +121,10 @@ bool addDomainKeySig(const DkimSettings& settings, const DataBuffer& message, Da
   const LogContextExitor context(log, "addDomainKeySig");
   out.clear();
   logSettings(settings, log);
-  if (settings.domain.isEmpty()) {
-    log.LogInfo(
-        "Warning: The DomainKeyDomain is empty.  Make sure to set the DomainKeyDomain property (not the "
-        "DkimDomain property)");
+  if (trimmedView(settings.domain.view()).empty()) {
+    return refuse(
+        "The DomainKeyDomain is empty.  Make sure to set the DomainKeyDomain property (not the DkimDomain property)",
+        log);
   }
   const SignedMessage text(message.view());
   const std::string headers = text.getDomainKeysHdrFieldOrder(settings.headers.view());

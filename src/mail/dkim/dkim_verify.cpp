@@ -116,6 +116,7 @@ class Verification {
   DkimKeys::Key findKey(const DkimKeys& keys, SocketParams& sp);
   bool readSignature(DataBuffer& signature);
   bool coversWhatIsShown(std::string_view signedHeaders);
+  bool speaksForItsDomain();
 
   bool done(bool verified) {
     tell("verified", verified ? "yes" : "no");
@@ -177,6 +178,17 @@ bool Verification::coversWhatIsShown(std::string_view signedHeaders) {
          refuse("The signature does not cover the From field.", m_log);
 }
 
+// A domain can sign for itself and those below it.
+bool Verification::speaksForItsDomain() {
+  const std::string_view signer = tag("i"), domain = tag("d");
+  if (signer.empty()) return true;
+  const std::string_view host = signer.substr(signer.rfind('@') + 1);
+  const size_t start = host.size() - std::min(host.size(), domain.size());
+  const bool isOwn = sameNoCase(host.substr(start), domain) && (start == 0 || host[start - 1] == '.');
+  return isOwn ||
+         refuse("The signature names a signer of another domain.", "signer", std::string(signer).c_str(), m_log);
+}
+
 bool Verification::verifyDkim(const DkimKeys& keys, SocketParams& sp) {
   const LogContextExitor context(m_log, "verifyDkimSignedMime");
   const DkimKeys::Key key = findKey(keys, sp);
@@ -202,7 +214,7 @@ bool Verification::verifyDkim(const DkimKeys& keys, SocketParams& sp) {
   if (!m_message.hasEnd(m_log)) return false;
   const bool sha1 = algorithm.endsWithIgnoreCase("-sha1");
   if (!sha1 && !algorithm.endsWithIgnoreCase("-sha256")) return refuse("Unrecognized hash algorithm", m_log);
-  if (!coversWhatIsShown(signedHeaders)) return done(false);
+  if (!coversWhatIsShown(signedHeaders) || !speaksForItsDomain()) return done(false);
 
   const int hashId = sha1 ? kHashSha1 : kHashSha256;
   HashState hash(*hashEngineFor(hashId));

@@ -68,8 +68,9 @@ std::function<bool(Email2&)> ClsMailMan::acceptLoaded(LogBase& log) const {
 
 namespace {
 
-// The messages of a mailbox file, which may be larger than the memory. Each begins behind a line that begins with
-// "From "; the first line of the file counts as one, whatever it is.
+// The messages of a mailbox file, which may be larger than the memory. Each begins behind a line such as
+// "From joe@x.test Thu Mar 21 10:15:00 2019", with an empty line in front. The first line of the file counts as one,
+// whatever it is.
 class MailboxFile {
  public:
   bool open(const XString& path, LogBase& log) { return m_file.openDataSourceFile(path, log); }
@@ -77,6 +78,7 @@ class MailboxFile {
   bool next(std::string_view& message, LogBase& log) {
     m_text.remove_prefix(m_next);
     size_t end = m_text.npos;
+    while (endByLength() > m_text.size() && readMore(log)) continue;
     for (size_t searched = 0; (end = findSeparator(searched)) == m_text.npos;) {
       searched = std::max<size_t>(m_text.size(), kSeparator.size()) - kSeparator.size();
       if (!readMore(log)) break;
@@ -90,11 +92,51 @@ class MailboxFile {
 
  private:
   static constexpr std::string_view kSeparator = "From ";
+  static constexpr size_t kLongestHeader = 1 << 16;
 
   size_t findSeparator(size_t from) const {
-    size_t at = std::max<size_t>(from, 1);
-    while ((at = findText(m_text, kSeparator, at)) != m_text.npos && !breaksLine(m_text[at - 1])) ++at;
+    size_t at = std::max<size_t>({from, 1, behindLength()});
+    while ((at = findText(m_text, kSeparator, at)) != m_text.npos && !isSeparator(at)) ++at;
     return at;
+  }
+
+  // Many texts have lines that begin so, and not all programs mark them.
+  bool isSeparator(size_t at) const {
+    if (!breaksLine(m_text[at - 1])) return false;
+    const std::string_view before = m_text.substr(0, at);
+    const size_t lineEnd = before.ends_with("\r\n") ? 2 : 1;
+    if (before.size() > lineEnd && !breaksLine(before[before.size() - lineEnd - 1])) return false;
+    const std::string_view line = m_text.substr(at, m_text.find_first_of("\r\n", at) - at);
+    // The sender, then the day of the week, and the month or the day.
+    for (const std::string_view day : {" Mon", " Tue", " Wed", " Thu", " Fri", " Sat", " Sun"}) {
+      const size_t found = line.find(day, kSeparator.size());
+      if (found == line.npos) continue;
+      const std::string_view date =
+          trimmedView(line.substr(found + day.size() + (line.substr(found + day.size(), 1) == ",")));
+      constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
+      return date.size() > 3 && (isAsciiDigit(date[0]) || kMonths.find(date.substr(0, 3)) != kMonths.npos);
+    }
+    return false;
+  }
+
+  // Some programs say how long a message is: where that ends, or 0.
+  size_t endByLength() const {
+    const std::string_view text = m_text.substr(0, kLongestHeader), header = text.substr(0, findBlankLine(text));
+    const size_t field = header.size() == text.size() ? header.npos : findNoCase(header, "\nContent-Length:");
+    if (field == header.npos) return 0;
+    const int64_t length = StringBuffer(header.substr(field + 16, 20)).int64Value();
+    size_t end = header.size();
+    for (int i = 0; i < 2; ++i) end += lineEndLength(m_text.substr(end));
+    return length > 0 && length < int64_t{1} << 30 ? end + size_t(length) : 0;
+  }
+
+  // What stands before it is text, if it is true.
+  size_t behindLength() const {
+    const size_t end = endByLength();
+    if (end == 0 || end > m_text.size()) return 0;
+    const size_t next = m_text.find_first_not_of("\r\n", end);
+    if (next == m_text.npos) return m_text.size();
+    return m_text.substr(next, kSeparator.size()) == kSeparator ? next : 0;
   }
 
   bool readMore(LogBase& log) {  // at least as much as there is, so that a long message is searched once
@@ -140,7 +182,7 @@ ClsEmailBundle* ClsMailMan::LoadMbx(const XString& path) {
   MethodFrame frame(*this, "LoadMbx");
   frame.log.LogDataX("mbxFilename", path);
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
-  if (bundle) loadMbxFile(path, *bundle, frame.log);  // a file that can't be read is an empty one
+  if (!bundle || !loadMbxFile(path, *bundle, frame.log)) return frame.done<ClsEmailBundle>(nullptr);
   return frame.done(bundle.release());
 }
 

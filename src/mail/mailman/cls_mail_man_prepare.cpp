@@ -19,6 +19,7 @@ std::unique_ptr<Email2> ClsMailMan::createEmailForSending(ClsEmail& email, LogBa
   }
   log.LogInfo(m_autoGenMessageId ? "Auto-generating Message-ID" : "Not auto-generating Message-ID");
   if (m_autoGenMessageId) original->generateMessageId(log);
+  original->refreshDate(log);
   const bool replaces = email.hasReplacePatterns();
   Email2::Part copy = replaces ? email.cloneWithReplacements(true, log) : original->clone_v3(true, log);
   if (!copy) {
@@ -82,7 +83,7 @@ bool ClsMailMan::renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log) {
     log.LogError("Warning: DKIM/DomainKey signatures will become invalid when email is sent by calling SendEmail.");
     log.LogError("DKIM signed email MUST be sent using the SendMimeBytes or SendMime methods.");
   }
-  return copy->assembleMimeBodyDb(out, MailForm::Message, log);
+  return copy->assembleMimeBodyDb(out, MailForm::Sent, log);
 }
 
 // ---- the message without sending it ----

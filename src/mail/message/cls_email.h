@@ -12,6 +12,7 @@
 
 #include "core/call/cls_base.h"
 #include "core/lists/arrays.h"
+#include "core/lists/text_map.h"
 #include "core/string/xstring.h"
 #include "crypto/cipher/cipher_registry.h"
 #include "crypto/hash/hash_registry.h"
@@ -269,7 +270,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool SetBinaryBody(const DataBuffer& bytes, const XString& contentType, const XString& disposition,
                      const XString& filename);
   /// An EDIFACT message becomes the body.
-  void SetEdifactBody(const XString& message, const XString& name, const XString& filename, const XString& charset);
+  bool SetEdifactBody(const XString& message, const XString& name, const XString& filename, const XString& charset);
   /// Appends text to `Body`.
   void AppendToBody(const XString& text);
   /// The HTML body.
@@ -778,6 +779,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
                         LogBase& log);
   StringPair* findReplacePattern(std::string_view pattern, int* index = nullptr) const;  // null for none
 
+  const char* typeOfNewBody(std::string_view text, LogBase& log);
+  void replaceShownBody(Email2& email, const XString& text, LogBase& log);
   bool addHtmlAlternative(Email2& email, DataBuffer& body, LogBase& log);  // beside the text
   // Null when there is none; the first two log the error.
   Email2* attachmentAt(int32_t index, LogBase& log);
@@ -799,9 +802,10 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   void dropFrom(HeldEmail::List& list, const char* name, int32_t index);
   bool getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out);
   bool uudecodeBodyIfNeeded(const Email2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log);
-  bool saveAttachment(Email2& part, const XString& directory, LogBase& log);
+  using SavedPaths = TextSet<>;  // by one call: no file takes the place of another
+  bool saveAttachment(Email2& part, const XString& directory, SavedPaths& saved, LogBase& log);
   bool savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
-                const XString& directory, LogBase& log);
+                const XString& directory, SavedPaths& saved, LogBase& log);
   bool unpackForWeb(const char* method, const XString& prefix, const XString& directory, const XString& urlPath,
                     bool cleanFiles, DataBuffer* out);
 

@@ -45,7 +45,10 @@ void decodeText(DataBuffer& bytes, uint32_t codePage, uint32_t declared, LogBase
     return isWhole;
   };
   const bool isUtf8 = isValidUtf8(bytes.getData(), bytes.getSize(), bytes.getSize());
-  const int detected = bytes.detectObviousCodePage();
+  int detected = bytes.detectObviousCodePage();
+  // A few zeros make no text of two bytes a letter.
+  const auto numZeros = std::count(bytes.view().begin(), bytes.view().end(), '\0');
+  if (isUtf8 && size_t(numZeros) * 4 < bytes.getSize() && !bytes.view().starts_with("\xFF\xFE")) detected = -1;
   const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be;
   if (detected > 0) {
     log.LogDataLong("detectedCodePage", detected);
@@ -62,7 +65,7 @@ void decodeText(DataBuffer& bytes, uint32_t codePage, uint32_t declared, LogBase
   }
   if (isUtf8) return;
   log.LogInfo("Not valid utf-8.");
-  if (declared != 0 && convert(declared, true)) return;
+  if (declared != 0 && declared != CodePage::ascii && declared != CodePage::utf8 && convert(declared, true)) return;
   for (const uint32_t guess : {1252u, 1250u, 1251u, 1254u, 1255u, 1253u, 932u, 1200u, 1201u}) {
     if (convert(guess, true)) return;
   }

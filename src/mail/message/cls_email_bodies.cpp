@@ -8,6 +8,7 @@
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_text.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -46,7 +47,7 @@ bool ClsEmail::getHtmlBodyUtf8(StringBuffer& out, LogBase& log) {
     return false;
   }
   appendText(html->getEffectiveBodyData(), out);
-  for (const Email2* const rest : email.getRestOfPage(*html)) appendText(rest->getBodyRef().view(), out);
+  for (const Email2* const rest : email.getRestOfBody(*html)) appendText(rest->getBodyRef().view(), out);
   return true;
 }
 
@@ -55,7 +56,52 @@ void ClsEmail::getBodyUtf8(StringBuffer& out, LogBase& log) {
   const uint32_t start = out.getSize();
   if (getHtmlBodyUtf8(out, log) && !trimmedView(out.view().substr(start)).empty()) return;
   out.shorten(out.getSize() - start);  // some programs leave the HTML form empty
-  appendText(m_email.view().getEffectiveBodyData(), out);
+  const Email2& email = m_email.view();
+  const std::string_view text = email.getEffectiveBodyData();
+  appendText(text, out);
+  const Email2* const shown = email.getPlainTextAlternative();
+  if (!shown || shown->getBodyRef().view().data() != text.data()) return;
+  for (const Email2* const rest : email.getRestOfBody(*shown)) {
+    out.appendCRLF();
+    appendText(rest->getBodyRef().view(), out);
+  }
+}
+
+namespace {
+
+bool holdsPage(std::string_view text) {
+  return findNoCase(text, "<html>") != text.npos || findNoCase(text, "<body>") != text.npos;
+}
+
+// Whether people who write such a text mean HTML.
+bool holdsMarkup(std::string_view text) {
+  for (size_t at = 0; (at = text.find('<', at)) != text.npos;) {
+    ++at;
+    const size_t start = at + (text.substr(at, 1) == "/");
+    size_t end = start;
+    while (end < text.size() && isAsciiAlnum(text[end])) ++end;
+    if (end > start && isAsciiAlpha(text[start]) && end < text.size() &&
+        std::string_view(" />\r\n").find(text[end]) != text.npos) {
+      return true;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+// The new body takes the place of what the getter reads. A text stays one, whatever its sender has put in.
+const char* ClsEmail::typeOfNewBody(std::string_view text, LogBase& log) {
+  const Email2& email = m_email.view();
+  StringBuffer shown;
+  if (getHtmlBodyUtf8(shown, log) && !trimmedView(shown.view()).empty()) {
+    return email.hasType("text/html") || holdsMarkup(text) ? "text/html" : "text/plain";
+  }
+  shown.clear();
+  getBodyUtf8(shown, log);
+  const bool wasText = !trimmedView(shown.view()).empty(), begins = trimmedView(text).starts_with('<');
+  if (holdsPage(text) && (!wasText || (begins && !holdsPage(shown.view())))) return "text/html";
+  return email.typeBeginsWith("text/") && !email.hasType("text/html") ? email.getContentType() : "text/plain";
 }
 
 bool ClsEmail::getAlternativeBodyByContentType(const char* contentType, StringBuffer& out, LogBase& log) {
@@ -242,9 +288,11 @@ bool ClsEmail::setMbTextBody(const char* charset, const DataBuffer& bytes, const
   if (!m_email) return false;
   log.LogData("incomingCharset", charset);
   DataBuffer body;
-  if (sameNoCase(charset, "utf-8")) {
+  const bool isAscii = uint32_t(codePageFromName(charset)) == CodePage::ascii;
+  if (sameNoCase(charset, "utf-8") || (isAscii && isValidUtf8(bytes.getData(), bytes.getSize(), bytes.getSize()))) {
     body.appendDb(bytes);
   } else {
+    if (isAscii) charset = "windows-1252";  // as with e-mails that are read
     EncodingConvert().convertFromCharset(charset, CodePage::utf8, bytes.getData(), bytes.getSize(), body, log).anyway();
     if (body.isEmpty() && bytes.getSize() > 4) {
       return refuse("Failed to convert to internal utf-8 representation.", log);
@@ -284,12 +332,20 @@ bool ClsEmail::SetMbPlainTextBody(const XString& charset, const DataBuffer& text
   return run("SetMbPlainTextBody",
              [&](Email2&, LogBase& log) { return setMbTextBody(trimmed(charset).c_str(), text, "text/plain", log); });
 }
+void ClsEmail::replaceShownBody(Email2& email, const XString& text, LogBase& log) {
+  const std::string type = typeOfNewBody(text.view(), log), micalg = email.getMicalg();
+  DataBuffer bytes;
+  toBytes(text, bytes);
+  setMbTextBody("utf-8", bytes, type.c_str(), log);
+  if (!micalg.empty()) email.setMicalg(micalg.c_str(), log);
+}
 void ClsEmail::AppendToBody(const XString& text) {
-  const CritSecExitor lock(this);
-  XString body;
-  get_Body(body);
-  body.appendX(text);
-  put_Body(body);
+  runQuietly("AppendToBody", [&](Email2& email, LogBase& log) {
+    Email2* const shown = email.getShownBody();
+    if (!shown) return replaceShownBody(email, text, log);
+    const std::vector<Email2*> rest = email.getRestOfBody(*shown);
+    (rest.empty() ? shown : rest.back())->appendText(text.view(), log);
+  });
 }
 
 bool ClsEmail::SetBinaryBody(const DataBuffer& bytes, const XString& contentType, const XString& disposition,
@@ -305,9 +361,9 @@ bool ClsEmail::SetBinaryBody(const DataBuffer& bytes, const XString& contentType
   });
 }
 
-void ClsEmail::SetEdifactBody(const XString& message, const XString& name, const XString& filename,
+bool ClsEmail::SetEdifactBody(const XString& message, const XString& name, const XString& filename,
                               const XString& charset) {
-  runQuietly("SetEdifactBody", [&](Email2& email, LogBase& log) {
+  return runQuietly("SetEdifactBody", [&](Email2& email, LogBase& log) {
     const int codePage = XString::codePageOfCharsetX(charset);
     DataBuffer bytes;
     const Kept kept = message.getConverted_cp(codePage, bytes);

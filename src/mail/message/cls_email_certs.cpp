@@ -135,7 +135,10 @@ bool ClsEmail::cryptBodies(const char* method, const XString& password,
     _qxSymSettings settings;
     settings.setKeyLength(128, kCipherAes);
     settings.setKeyFromPassword(password.getUtf8());
-    return cipher && (email.*crypt)(*cipher, settings, log);
+    Email2::Part copy = email.clone_v3(false, log);
+    if (!cipher || !copy || !(copy.get()->*crypt)(*cipher, settings, log)) return false;
+    m_email = std::move(copy);
+    return true;
   });
 }
 bool ClsEmail::AesEncrypt(const XString& password) {

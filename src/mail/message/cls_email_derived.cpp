@@ -73,6 +73,10 @@ ClsEmail* ClsEmail::createReportEmail(const char* reportType, const char* report
                                       const XString& fieldsXml, bool headersOnly, LogBase& log) {
   MimeMessage2 report;
   report.newMultipartReport(reportType, log);
+  StringBuffer now;
+  DateParser::generateCurrentDateRFC822(now);
+  report.addHeaderField("MIME-Version", "1.0", log);
+  report.addHeaderField("Date", now.getString(), log);
   auto text = std::make_unique<MimeMessage2>(), status = std::make_unique<MimeMessage2>(),
        original = std::make_unique<MimeMessage2>();
   text->setBodyFromPlainText(explanation, log);

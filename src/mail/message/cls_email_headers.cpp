@@ -55,8 +55,7 @@ bool ClsEmail::addRecipients(const char* method, int kind, const XString& list) 
 }
 
 bool ClsEmail::addRecipientList(const XString& list, int32_t kind, LogBase& log) {
-  StringBuffer addresses(trimmedView(list.view()));
-  if (!addresses.containsChar(',')) addresses.replaceChar(';', ',');
+  const StringBuffer addresses(trimmedView(list.view()));
   log.LogDataSb("addresses", addresses);
   if (addresses.isEmpty()) return refuse("No email addresses.", log);
   if (!checkEmail(log)) return false;

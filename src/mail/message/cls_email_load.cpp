@@ -111,6 +111,7 @@ bool ClsEmail::setFromMimeBytes(const DataBuffer& mime, const char* charset, boo
 
 bool ClsEmail::setFromMimeText(std::string_view mime, SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "setFromMimeText");
+  if (trimmedView(mime).empty()) return refuse("There is no message.", log);
   const Ref<_qxEmailCommon> common = newCommon();
   if (!common || !take(Email2::createFromMimeText(*common, mime, true, certs, log))) {
     return refuse("Failed to create email object from MIME text", log);

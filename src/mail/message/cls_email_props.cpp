@@ -63,17 +63,7 @@ void ClsEmail::get_Body(XString& out) {
 }
 
 void ClsEmail::put_Body(const XString& body) {
-  runQuietly("Body", [&](Email2& email, LogBase& log) {
-    std::string type = email.getContentType();
-    if (!beginsNoCase(type, "text/")) type = "text/plain";
-    const std::string_view text = body.view();
-    if (findNoCase(text, "<html>") != text.npos || findNoCase(text, "<body>") != text.npos) type = "text/html";
-    const std::string micalg = email.getMicalg();
-    DataBuffer bytes;
-    bytes.append(text);
-    setMbTextBody("utf-8", bytes, type.c_str(), log);
-    if (!micalg.empty()) email.setMicalg(micalg.c_str(), log);
-  });
+  runQuietly("Body", [&](Email2& email, LogBase& log) { replaceShownBody(email, body, log); });
 }
 
 void ClsEmail::get_BounceAddress(XString& out) {
@@ -185,10 +175,12 @@ void ClsEmail::get_ReplyTo(XString& out) {
     LogNull quiet;
     StringBuffer value(email.header().valueOf("Reply-To"));
     decodeIfNoAddress(value, quiet);
-    _qxEmailAddress mailbox;
-    if (!mailbox.loadSingleEmailAddr(value.getString(), quiet)) return;
-    mailbox.decodeName(quiet);
-    mailbox.emitSelfAsMimeField(0, true, false, false, text, quiet);
+    ExtPtrArray list;
+    list.ownsObjects = true;
+    _qxEmailAddress::parseOneOrSeveral(value.getString(), list, quiet);
+    for (int i = 0; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(quiet);
+    _qxEmailAddress::emitAsMimeField(list, 0, true, false, false, text, quiet);
+    text.replaceAllOccurrences("\r\n", "");
   });
 }
 
@@ -249,7 +241,7 @@ void ClsEmail::put_Charset(const XString& name) {
     for (const uint32_t wide : {CodePage::utf16le, CodePage::utf16be, CodePage::utf32le, CodePage::utf32be}) {
       if (email.common().codePage() == wide) charset.setByCodePage(CodePage::utf8);
     }
-    if (email.common().codePage() != former) email.applyCharsetToHtmlBody(log);
+    if (email.common().codePage() != former) email.applyCharset(log);
   });
 }
 

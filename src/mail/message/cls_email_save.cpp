@@ -28,17 +28,7 @@ std::string cleanName(std::string_view name) {
   const size_t colon = clean.find(':');
   const bool isDrive = colon == 1 && isAsciiAlpha(clean[0]);
   if (!isDrive) std::replace(clean.begin(), clean.end(), ':', '_');
-  // A name has 255 bytes at most. Some are kept for what makes it unique.
-  constexpr size_t kLongest = 240;
-  const size_t slash = clean.find_last_of("/\\") + 1;
-  if (clean.size() - slash > kLongest) {
-    const size_t dot = clean.rfind('.');
-    const std::string extension = dot != clean.npos && clean.size() - dot < 20 ? clean.substr(dot) : "";
-    size_t end = slash + kLongest - extension.size();
-    while (end > slash && (uint8_t(clean[end]) & 0xC0) == 0x80) --end;  // within a character
-    clean = clean.substr(0, end) + extension;
-  }
-  return std::string(trimmedView(clean));
+  return std::string(trimmedView(shortFileName(std::move(clean))));
 }
 
 bool holds(const XString& path, const DataBuffer& bytes) {
@@ -73,7 +63,7 @@ bool writeNewFile(XString& path, const DataBuffer& bytes, LogBase& log) {
 
 // The part gets the name under which it was saved.
 bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
-                        const XString& directory, LogBase& log) {
+                        const XString& directory, SavedPaths& saved, LogBase& log) {
   const std::string clean = cleanName(name);
   if (clean != name) log.LogData("modifiedFilenameUtf8", clean.c_str());
   const std::string folder(trimmedView(directory.view()));
@@ -86,7 +76,7 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
     if (!FileSys::combineInside(target, XString(otherName), path)) return false;
   }
   if (!FileSys::ensureFileUtf8(path.getUtf8(), log)) return false;
-  const bool overwrites = part.common().m_overwriteExisting;
+  const bool overwrites = part.common().m_overwriteExisting && !saved.contains(path.view());
   log.LogDataBool("OverwriteExisting", overwrites);
   bool isSaved;
   if (overwrites) {
@@ -102,14 +92,15 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
   }
   if (!isSaved) return refuse("Failed to write file", log);
   log.LogDataX("savedUtf8", path);
-  const std::string saved(withoutDirectory(path.view()));
+  saved.emplace(path.view());
+  const std::string newName(withoutDirectory(path.view()));
   StringBuffer present;
   part.getPartFilename(present, log);
-  if (saved != present.view()) part.setFilename(saved.c_str(), log);
+  if (newName != present.view()) part.setFilename(newName.c_str(), log);
   return true;
 }
 
-bool ClsEmail::saveAttachment(Email2& part, const XString& directory, LogBase& log) {
+bool ClsEmail::saveAttachment(Email2& part, const XString& directory, SavedPaths& saved, LogBase& log) {
   constexpr const char* kGeneric = "attachment.dat";
   DataBuffer decoded;
   bool wasUuencoded = false;
@@ -129,13 +120,14 @@ bool ClsEmail::saveAttachment(Email2& part, const XString& directory, LogBase& l
   }
   log.LogDataSb("filenameUtf8", name);
   return savePart(part, wasUuencoded ? decoded : part.getBodyRef(), std::string(withoutDirectory(name.view())),
-                  kGeneric, directory, log);
+                  kGeneric, directory, saved, log);
 }
 
 bool ClsEmail::saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log) {
   log.LogDataLong("index", index);
   Email2* const part = attachmentAt(index, log);
-  if (!part || !saveAttachment(*part, directory, log)) return false;
+  SavedPaths saved;
+  if (!part || !saveAttachment(*part, directory, saved, log)) return false;
   noteChangeOfAttachment(*part);  // it may have another name now
   return true;
 }
@@ -156,9 +148,10 @@ bool ClsEmail::SaveAllAttachments(const XString& directory) {
       return false;
     }
     size_t numSaved = 0;
+    SavedPaths saved;
     for (Email2* const part : attachments) {
       const LogContextExitor context(log, "saveAttachedFile");
-      numSaved += saveAttachment(*part, directory, log);
+      numSaved += saveAttachment(*part, directory, saved, log);
     }
     log.LogDataInt64("numAttachments", int64_t(attachments.size()));
     log.LogDataInt64("numSaved", int64_t(numSaved));
@@ -174,7 +167,9 @@ bool ClsEmail::SaveRelatedItem(int32_t index, const XString& directory) {
     part->getPartFilename(name, log);
     log.LogDataSb("filenameUtf8", name);
     const std::string generic = "relatedItem" + std::to_string(index);
-    const bool isSaved = savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, log);
+    SavedPaths saved;
+    const bool isSaved =
+        savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, saved, log);
     noteChangeOfRelatedItem();
     return isSaved;
   });

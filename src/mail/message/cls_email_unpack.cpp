@@ -78,6 +78,9 @@ bool ClsEmail::unpackForWeb(const char* method, const XString& prefix, const XSt
     log.LogData("urlPath", path.c_str());
     log.LogDataBool("cleanFiles", cleanFiles);
     if (folder.empty()) return refuse("No save directory", log);
+    if (start.find_first_of("/\\*?") != start.npos) {
+      return refuse("The prefix is no beginning of a file name.", "prefix", start.c_str(), log);
+    }
     if (!folder.ends_with('/')) folder += '/';
     if (cleanFiles && start.empty()) {
       log.LogInfo("Without a prefix it is not known which files are old ones. None is deleted.");

@@ -16,6 +16,7 @@
 // an e-mail; parts lie where they are until they are taken out.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -81,6 +82,7 @@ class _qxEmailCommon : public RefCountedObject {
 // Who gets to see a message. What was received and not changed is written byte for byte.
 enum class MailForm {
   Message,  // its receivers: no hidden recipients, and no fields of our own
+  Sent,     // the same, through servers that know nothing but short lines of ASCII
   Text,     // the script: no hidden recipients
   Mailbox,  // its owner, in a mailbox. What came encrypted stays so.
   Draft     // this module, which will send it some day
@@ -133,7 +135,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   // Call it for each text that goes into the e-mail. Takes another charset when the present one lacks a character.
   void chooseCharsetIfNecessary(std::string_view utf8, LogBase& log);
-  bool applyCharsetToHtmlBody(LogBase& log);  // after a change of the charset
+  void applyCharset(LogBase& log);  // to all texts, after a change
   static bool useQEncoding(uint32_t codePage);
 
   // ---- Copies: email2_clone.cpp ----
@@ -144,7 +146,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   Part cloneToMht2(std::string_view html, LogBase& log) const;  // with an HTML body, and only what that shows
   void convertToForward(LogBase& log);
   void convertToReply(LogBase& log);
-  void replaceStrings(const ExtPtrArray& patterns, LogBase& log);  // StringPairs, in texts, fields and addresses
+  // StringPairs, in bodies, in names and addresses, and in fields that people have filled in.
+  void replaceStrings(const ExtPtrArray& patterns, LogBase& log);
   static void applyReplacePatterns(const ExtPtrArray& patterns, StringBuffer& text);
 
   // ---- Signing and encrypting: email2_smime.cpp. Each makes the message to be sent in place of this one. ----
@@ -168,12 +171,13 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setFromAddress(const char* address, LogBase& log);  // only with an "@"
   void setFromText(const char* mailbox, LogBase& log);
   void setFromName(const char* name, LogBase& log);
-  void setReplyTo(const char* mailbox, LogBase& log);              // what is no mailbox removes the field
+  void setReplyTo(const char* mailboxes, LogBase& log);            // what is no mailbox removes the field
   void getSmtpReversePath(StringBuffer& out, LogBase& log) const;  // replaces what out holds
 
   const TolvaneSysTime& getDate() const { return m_date; }
   void setDate(const char* rfc822, LogBase& log);
   void setDateNow(LogBase& log);
+  void refreshDate(LogBase& log);  // when it is sent, unless the date was chosen
 
   // ---- Recipients: email2_recipients.cpp ----
 
@@ -253,11 +257,12 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool getPlainTextBody(StringBuffer& out, LogBase& log) const;
   bool hasPlainTextBody() const { return hasBodyOfType("text/plain"); }
   std::string_view getEffectiveBodyData() const;  // the main text, in place; nothing when there is none
+  Email2* getShownBody();                         // the HTML body, or else the main text; null when there is none
 
   std::vector<Email2*> getAlternatives() const;  // the bodies that say the same
   Email2* getAlternativePart(int index) const;
-  // What goes on with an HTML body. Some programs cut it in two where it shows a file.
-  std::vector<Email2*> getRestOfPage(const Email2& html) const;
+  // What goes on with a body. Some programs, and phones, cut it in two where it shows a file.
+  std::vector<Email2*> getRestOfBody(const Email2& body) const;
   int indexOfAlternative(std::string_view type) const;  // -1 for none
   Email2* getHtmlAlternative() const { return getAlternativePart(indexOfAlternative("text/html")); }
   Email2* getPlainTextAlternative() const { return getAlternativePart(indexOfAlternative("text/plain")); }
@@ -293,7 +298,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   std::vector<Email2*> getAttachedMessages() const;
   std::vector<Email2*> getDigests() const;
   Part loadMessage(SystemCerts& certs, LogBase& log) const;
-  bool removeAttachedMessage(int index);  // counts within one enclosure
+  bool removeAttachedMessage(int index);
   void removeAttachedMessages();
 
   // ---- Reports: email2_reports.cpp. Outputs are replaced. ----
@@ -307,6 +312,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // ---- Any part: email2_parts.cpp ----
 
   const DataBuffer& getBodyRef() const { return m_body; }  // decoded
+  void appendText(std::string_view utf8, LogBase& log);    // to a text
   void getText(DataBuffer& utf8, LogBase& log) const;      // the body of a text, also of one that is a file
   DataBuffer& changeBody();                                // the same, to change it
   void setBodyData(std::string_view bytes) { changeBody().clear(), m_body.append(bytes); }
@@ -339,9 +345,14 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isMultipartRelated() const { return hasType("multipart/related"); }
   bool isMultipartReport() const { return hasType("multipart/report"); }
   bool hasType(std::string_view type) const;
+  bool typeBeginsWith(std::string_view start) const;
   bool isEmailAttachment(bool inMixed, LogBase& log) const;  // as the attachments are counted
   bool isStrictAttachment() const;                           // for parts of a multipart/related
   bool isAttachmentLike() const;                             // nothing to read as a body
+
+  // The bytes in which a part came stand for it as long as nothing in it was changed.
+  const ReceivedText& received() const { return m_received; }
+  bool isModified() const { return m_header.changes().ofOthers() || isContentModified(); }
 
   void getTermValue(const char* name, StringBuffer& out) const override;  // "body", or the name of a field
 
@@ -351,12 +362,11 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   explicit Email2(_qxEmailCommon& common);
 
-  // The bytes in which a part came stand for it as long as nothing in it was changed.
-  bool isModified() const { return m_header.changes().ofOthers() || isContentModified(); }
   bool isContentModified() const;  // the same, but for the fields that say nothing of the content
   bool keepsContent() const { return m_received.hasContent() && !isContentModified(); }
   bool keepsContent(MailForm form) const;
   bool keepsAll(MailForm form) const;
+  const char* encodingToSend() const;
   void settle(ReceivedText received);
 
   void unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log);
@@ -377,7 +387,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool writeContent(DataBuffer& out, LogBase& log);
   bool convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const;
   void ensureBoundary(LogBase& log);
-  bool holdsLine(const std::string& line) const;
 
   uint32_t suggestCodePage(std::string_view utf8, LogBase& log) const;
   void detectAndSetCharset(LogBase& log);
@@ -410,7 +419,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   static const char* bodyType(const char* type, bool isText, LogBase& log);
   bool replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
   void makeRoomForText(LogBase& log);
-  bool replaceHtml(Email2& html, DataBuffer& body, const char* type, Email2** placed, LogBase& log);
+  bool replaceShown(Email2& shown, DataBuffer& body, bool isText, const char* type, Email2** placed, LogBase& log);
   bool setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
                         Email2** placed, LogBase& log);
   bool setRelatedHtml(DataBuffer& body, const char* type, Email2** placed, LogBase& log);
@@ -433,7 +442,6 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   bool isEnclosure(EnclosureKind kind) const;
   Email2* findEnclosureFrom(EnclosureKind kind, int depth, Position& position) const;
-  bool typeBeginsWith(std::string_view start) const;
   bool typeContains(std::string_view part) const;
   bool isMultipartFax() const { return hasType("multipart/fax-message"); }
   bool isMultipartSigned() const { return hasType("multipart/signed"); }
@@ -442,6 +450,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isReportPart() const;
   void collectReports(bool countsAll, std::vector<Email2*>& list) const;
   void logAttachmentReason(const char* reason, LogBase& log) const;
+  bool dropWhere(const std::function<bool(const Email2&)>& test);  // parts; whether there were any
+  void mendEmptyEnclosure(LogBase& log);
   void collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBase& log) const;
   struct Alternatives;
   void collectAlternatives(Alternatives& found) const;
@@ -461,13 +471,14 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   ExtPtrArray m_to, m_cc, m_bcc;  // _qxEmailAddress
   _qxEmailAddress m_from;
   TolvaneSysTime m_date;
+  bool m_isDateMade = false;  // here, when the e-mail was
   // What the header says: these change with it.
   StringBuffer m_disposition, m_transferEncoding, m_contentId, m_filename;
   _qxContentType m_contentType;
   bool m_keepsCharset = false;        // as files do that are attached
   uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
   ReceivedText m_received;
-  bool m_wasDecrypted = false;      // since then; it came encrypted
+  bool m_wasOpened = false;         // it came encrypted, or in a signature that holds it
   bool m_isContentChanged = false;  // since it was loaded: the body, or which parts there are
 };
 

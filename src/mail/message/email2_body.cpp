@@ -56,14 +56,8 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
   Email2* present = isHtml ? getFirstHtmlLeaf() : nullptr;
   if (!present && isText && isMultipart()) present = getAlternativePart(indexOfAlternative(type));
   if (present && present != this && present->isNamedFile()) present = nullptr;
-  if (present && isHtml) {
-    prepHtmlBody(body, log);
-    return replaceHtml(*present, body, type, placed, log);
-  }
-  if (present) {
-    *placed = present;
-    return present->replaceBody(body, isText, type, log);
-  }
+  if (present && isHtml) prepHtmlBody(body, log);
+  if (present) return replaceShown(*present, body, isText, type, placed, log);
   const bool isBesideHtml = isText && sameNoCase(type, "text/plain") && isMultipart() && getHtmlAlternative();
   if (findEnclosure(kAlternative) || (isHtml && findEnclosure(kRelated)) || isBesideHtml) {
     return addAlternativeBody(body, isText, type, placed, log);
@@ -101,10 +95,20 @@ bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBas
   return changeBody().takeData(body);
 }
 
-bool Email2::replaceHtml(Email2& html, DataBuffer& body, const char* type, Email2** placed, LogBase& log) {
-  for (const Email2* const rest : getRestOfPage(html)) extractPart(*rest);
-  if (placed) *placed = &html;
-  return html.replaceBody(body, true, type, log);
+bool Email2::replaceShown(Email2& shown, DataBuffer& body, bool isText, const char* type, Email2** placed,
+                          LogBase& log) {
+  for (const Email2* const rest : getRestOfBody(shown)) extractPart(*rest);
+  if (placed) *placed = &shown;
+  return shown.replaceBody(body, isText, type, log);
+}
+
+void Email2::appendText(std::string_view utf8, LogBase& log) {
+  chooseCharsetIfNecessary(utf8, log);
+  changeBody().append(utf8);
+  if (m_contentType.m_formatFlowed && !staysWhenFlowing(utf8)) {
+    m_contentType.m_formatFlowed = false;
+    refreshContentTypeHeader(log);
+  }
 }
 
 bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,
@@ -134,7 +138,7 @@ bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type,
     // Some programs put the HTML body into an enclosure of its own, with the attachments.
     Email2* const present = findEnclosure(kAlternative) ? getHtmlAlternative() : nullptr;
     if (present && !present->isNamedFile()) {
-      return replaceHtml(*present, body, type, placed, log);
+      return replaceShown(*present, body, true, type, placed, log);
     }
     if (findEnclosure(kRelated)) return setRelatedHtml(body, type, placed, log);
   }
@@ -206,11 +210,14 @@ void Email2::prepHtmlBody(DataBuffer& body, LogBase& log) {
   body.takeSb(html);
 }
 
-bool Email2::applyCharsetToHtmlBody(LogBase& log) {
+void Email2::applyCharset(LogBase& log) {
   Email2* const html = getFirstHtmlLeaf();
-  if (!html || m_common->codePage() == 0) return false;
-  prepHtmlBody(html->changeBody(), log);
-  return true;
+  if (html && m_common->codePage() != 0) prepHtmlBody(html->changeBody(), log);
+  const auto write = [](const auto& self, Email2& part) -> void {
+    if (part.m_parts.empty() && !part.m_keepsCharset && part.typeBeginsWith("text/")) part.m_isContentChanged = true;
+    for (const Part& child : part.m_parts) self(self, *child);
+  };
+  write(write, *this);
 }
 
 void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
@@ -229,11 +236,17 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
     return;
   }
   for (int i = 0; i < enclosure->getNumParts(); ++i) {
-    const Email2& part = *enclosure->getPart(i);
-    const bool holdsIt = part.isMultipartRelated() && (sameNoCase(part.m_contentType.m_typeParam.view(), type) ||
-                                                       (part.getPart(0) && part.getPart(0)->hasType(type)));
+    Email2& part = *enclosure->getPart(i);
+    const bool holdsIt = part.isMultipart() &&
+                         (sameNoCase(part.m_contentType.m_typeParam.view(), type) || part.firstLeaf().hasType(type));
     if (!part.hasType(type) && !holdsIt) continue;
-    enclosure->removePartAt(i);
+    const Part removed = enclosure->removePartAt(i);
+    // Files that came with it are still attached.
+    LogNull quiet;
+    for (const Email2* const file : removed->getAttachments(quiet)) {
+      if (Part kept = removed->extractPart(*file)) addAttachmentPart(std::move(kept), nullptr, log);
+    }
+    mendEmptyEnclosure(log);
     return;
   }
 }
@@ -255,20 +268,6 @@ void Email2::setTransferEncodingForCodePage(uint32_t codePage, LogBase& log) {
   const bool isManyBytes = (codePage >= 50220 && codePage <= 54936) || (codePage >= 932 && codePage <= 950);
   setTransferEncoding(codePage == CodePage::ascii ? "7bit" : isManyBytes ? "base64" : "quoted-printable", log);
 }
-
-namespace {
-
-bool hasLongLine(std::string_view text) {
-  constexpr size_t kLongestLine = 998;  // of which servers promise to leave it alone
-  for (size_t start = 0; text.size() - start > kLongestLine;) {
-    const size_t end = text.rfind('\n', start + kLongestLine);
-    if (end == text.npos || end < start) return true;
-    start = end + 1;
-  }
-  return false;
-}
-
-}  // namespace
 
 void Email2::chooseTransferEncodings(LogBase& log) {
   if (keepsContent()) return;

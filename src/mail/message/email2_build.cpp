@@ -167,7 +167,7 @@ Email2::Part Email2::createAttachment(_qxEmailCommon& common, std::string_view p
 
 Email2::Part Email2::createLocated(_qxEmailCommon& common, const char* name, const char* namedBy, DataBuffer& body,
                                    LogBase& log) {
-  Part part = createFilePart(common, name, nullptr, namedBy, "text/plain", body, log);
+  Part part = createFilePart(common, name, nullptr, namedBy, "application/octet-stream", body, log);
   if (!part) return part;
   part->setDispositionAndFilename("inline", name, log);
   part->m_header.replaceField("Content-Location", name, log);
@@ -176,7 +176,7 @@ Email2::Part Email2::createLocated(_qxEmailCommon& common, const char* name, con
 
 Email2::Part Email2::createIdentified(_qxEmailCommon& common, const char* name, const char* type, DataBuffer& body,
                                       LogBase& log) {
-  Part part = createFilePart(common, name, type, name, "text/plain", body, log);
+  Part part = createFilePart(common, name, type, name, "application/octet-stream", body, log);
   if (part && !part->generateContentId(log)) log.LogError("Failed to generate Content-ID for related item (2)");
   return part;
 }

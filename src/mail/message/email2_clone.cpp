@@ -31,7 +31,7 @@ Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
   }
   copy->copyHeadFrom(*this);
   copy->m_received = m_received;
-  copy->m_wasDecrypted = m_wasDecrypted;
+  copy->m_wasOpened = m_wasOpened;
   copy->m_parts.reserve(m_parts.size());
   for (const Part& part : m_parts) {
     if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.push_back(std::move(child));
@@ -51,6 +51,7 @@ void Email2::copyHeadFrom(const Email2& other) {
   m_keepsCharset = other.m_keepsCharset;
   m_attachmentCodePage = other.m_attachmentCodePage;
   m_date = other.m_date;
+  m_isDateMade = other.m_isDateMade;
   m_from.copyFrom(other.m_from);
   for (ExtPtrArray* list : {&m_to, &m_cc, &m_bcc}) list->deleteAll();
   copyRecipients(other);
@@ -72,12 +73,22 @@ void Email2::applyReplacePatterns(const ExtPtrArray& patterns, StringBuffer& tex
 
 void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
   const LogContextExitor context(log, "replaceStrings");
-  const bool holdsText = m_contentType.m_contentType.isEmpty() || typeBeginsWith("text");
+  const bool isBody = !m_keepsCharset && (m_contentType.m_contentType.isEmpty() || typeBeginsWith("text"));
+  const auto replaceIn = [&patterns](const StringBuffer& text, auto set) {
+    StringBuffer replaced(text.view());
+    applyReplacePatterns(patterns, replaced);
+    if (replaced.view() != text.view()) set(replaced.getString());
+  };
+  replaceIn(m_filename, [&](const char* name) { setFilename(name, log); });
+  replaceIn(m_contentType.m_name, [&](const char* name) {
+    m_contentType.m_name.setString(name);
+    refreshContentTypeHeader(log);
+  });
   for (int i = 0; i < patterns.getSize(); ++i) {
     const auto& pair = *static_cast<const StringPair*>(patterns.elementAt(i));
     const std::string_view key = pair.getKey(), value = pair.getValue();
     if (key.empty()) continue;
-    if (holdsText && m_body.findBytes(key.data(), key.size())) {
+    if (isBody && m_body.findBytes(key.data(), key.size())) {
       changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
     }
     m_header.replaceInValues(pair.getKey(), pair.getValue(), log);
@@ -123,31 +134,34 @@ Email2::Part Email2::cloneToMht2(std::string_view html, LogBase& log) const {
   const LogContextExitor context(log, "cloneToMht2");
   Part copy = clone_v3(false, log);
   if (!copy) return copy;
+  copy->fixRelated(log);
   copy->dropUnreferencedStrictAttachments(ShownItems(html), log);
-  const Email2* text = nullptr;
-  if (copy->isMultipartAlternative()) {
-    const LogContextExitor alternative(log, "MultipartAlternative");
-    const int htmlIndex = copy->indexOfAlternative("text/html");
-    log.LogDataLong("htmlAltIndex", htmlIndex);
-    if (htmlIndex >= 0) return copy;
-    const int textIndex = copy->indexOfAlternative("text/plain");
-    log.LogDataLong("plainTextAltIndex", textIndex);
-    text = copy->getAlternativePart(textIndex);
-  } else {
-    const LogContextExitor other(log, "NotMultipartAlternative");
-    log.LogData("contentType", copy->getContentType());
-    if (copy->hasType("text/plain")) text = copy.get();
+  // Browsers show the first part only, so the page comes to the top.
+  const Email2* page = copy->getHtmlAlternative();
+  Part made;
+  if (!page) {
+    StringBuffer text;
+    copy->getPlainTextBody(text, log);
+    text.toCRLF();
+    text.escapeXmlChars();
+    DataBuffer body;
+    body.append("<html><head/><body><pre>");
+    body.appendSb(text);
+    body.append("</pre></body></html>");
+    made = createNewPart(copy->common());
+    if (!made || !made->setBody(body, true, "text/html", nullptr, log)) return {};
+  } else if (page != copy.get()) {
+    Email2* const related = copy->findEnclosure(kRelated);
+    made =
+        related == copy.get() ? Part() : copy->extractPart(related && related->getHtmlAlternative() ? *related : *page);
   }
-  if (!text) return copy;
-  StringBuffer escaped(text->getEffectiveBodyData());
-  escaped.toCRLF();
-  escaped.escapeXmlChars();
-  DataBuffer page;
-  page.append("<html><head/><body><pre>");
-  page.appendSb(escaped);
-  page.append("</pre></body></html>");
-  copy->setBody(page, true, "text/html", nullptr, log);
-  return copy;
+  if (!made) return copy;
+  copy->m_header.removeFieldsWithPrefix("content-");
+  for (int i = 0; i < copy->m_header.getNumFields(); ++i) {
+    const MimeField& field = *copy->m_header.fieldAt(i);
+    made->m_header.addField(field.name().view(), field.value().getString(), false, log);
+  }
+  return made;
 }
 
 // ---- Answers and forwards ----
@@ -196,7 +210,6 @@ void Email2::dropSignatures(LogBase& log) {
 
 void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   dropSignatures(log);
-  for (const char* name : {"dkim-", "qxx-", "x-"}) m_header.removeFieldsWithPrefix(name);
   if (getAlternatives().empty()) {
     log.LogInfo("This email has no plain-text or HTML body...");
     DataBuffer empty;
@@ -222,10 +235,8 @@ void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   if (html) html->prependQuoted(quoted, true, log);
 
   for (const int kind : {kTo, kCc, kBcc}) clearRecipients(kind);
-  for (const char* name :
-       {"status", "received", "return-path", "From", "Reply-To", "Sender", "Disposition-Notification-To"}) {
-    m_header.removeField(name, true);
-  }
+  // All others speak of the way of the former mail, of its list, or to programs on behalf of its sender.
+  m_header.keepOnly({"Subject", "References", "In-Reply-To"});
   m_from.clear();
   m_header.replaceField("MIME-Version", "1.0", log);
   setDateNow(log);
@@ -246,6 +257,7 @@ void Email2::convertToReply(LogBase& log) {
   std::string conversation(m_header.valueOf("References"));
   if (conversation.empty()) conversation = m_header.valueOf("In-Reply-To");
   if (!conversation.empty()) conversation += ' ';
+  removeAlternative("text/calendar", log);  // an invitation, which isn't ours
   convertToQuoting("RE: ", log);
   addRecipient(kTo, name.getString(), address.c_str(), log);
   // By these fields mail programs put the answer into its conversation.

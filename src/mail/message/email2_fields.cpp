@@ -155,9 +155,14 @@ void Email2::setFromName(const char* name, LogBase& log) {
 }
 
 void Email2::setReplyTo(const char* text, LogBase& log) {
-  _qxEmailAddress mailbox;
-  if (trimmed(text).empty() || !readMailbox(text, mailbox, log)) return m_header.removeField("Reply-To", true);
-  writeMailboxField("Reply-To", mailbox, log);
+  ExtPtrArray list;
+  list.ownsObjects = true;
+  if (!trimmed(text).empty()) _qxEmailAddress::parseOneOrSeveral(text, list, log);
+  for (int i = 0; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(log);
+  StringBuffer value;
+  const uint32_t codePage = m_common->codePage();
+  _qxEmailAddress::emitAsMimeField(list, codePage, true, true, useQEncoding(codePage), value, log);
+  m_header.replaceField("Reply-To", value.getString(), log);
 }
 
 void Email2::getFromText(StringBuffer& out, LogBase& log) const {
@@ -204,6 +209,7 @@ void Email2::getSmtpReversePath(StringBuffer& out, LogBase& log) const {
 // ---- Date ----
 
 void Email2::setDate(const char* text, LogBase& log) {
+  m_isDateMade = false;
   if (trimmed(text).empty()) {
     m_date.getCurrentGmt();
   } else {
@@ -216,6 +222,11 @@ void Email2::setDateNow(LogBase& log) {
   StringBuffer now;
   DateParser::generateCurrentDateRFC822(now);
   setDate(now.getString(), log);
+  m_isDateMade = true;
+}
+
+void Email2::refreshDate(LogBase& log) {
+  if (m_isDateMade) setDateNow(log);
 }
 
 // ---- What is said of the content ----

@@ -8,6 +8,7 @@
 #include "mail/message/email2.h"
 #include "mail/message/email_shown_items.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
 #include "mail/mime/unwrap_info.h"
@@ -96,7 +97,8 @@ bool isTextFile(const MimeMessage2& enclosure, int index) {
   const bool isPlain = part.hasType("") || part.hasType("text/plain");
   if (index == 0 || enclosure.isMultipartAlternative() || !(isPlain || part.typeBeginsWith("text/"))) return false;
   if (!enclosure.isMultipartRelated()) {
-    return *part.getFilename() || (!name.empty() && sameNoCase(part.getTransferEncoding(), "base64"));
+    const bool isBodyType = isPlain || part.hasType("text/html");
+    return *part.getFilename() || (!name.empty() && (!isBodyType || sameNoCase(part.getTransferEncoding(), "base64")));
   }
   if (!isPlain && !part.hasType("text/html")) return true;
   return (*part.getFilename() || !name.empty()) && (*part.getContentId() || part.header().hasField("Content-Location"));
@@ -107,20 +109,38 @@ bool isWideCodePage(uint32_t codePage) {
          codePage == CodePage::utf32be;
 }
 
-// Finds a file that stands in a text, as it did before there was MIME: from its "begin 644 name" to its "end".
-bool findUuencodedFile(std::string_view text, size_t from, size_t& start, size_t& end) {
-  const auto isBegin = [text](size_t at) {
-    const std::string_view mode = text.substr(at, 10);
-    return (at == 0 || text[at - 1] == '\n') &&
-           (mode == "begin 644 " || mode == "begin 600 " || mode == "begin 664 " || mode == "begin 666 ");
-  };
-  for (start = findText(text, "begin 6", from); start != text.npos && !isBegin(start);) {
-    start = findText(text, "begin 6", start + 1);
+// How long the file is that begins here, from its "begin 644 name" to its "end"; 0 for a text that only looks like one.
+size_t lengthOfUuencoded(std::string_view text) {
+  constexpr int kMostBytes = 45;  // in a line
+  LineReader lines(text);
+  lines.next();
+  while (lines.next() && !lines.line.empty() && lines.line[0] != '`' && lines.line[0] != ' ' && lines.line != "end") {
+    const int numBytes = lines.line[0] - ' ';
+    const size_t size = size_t((numBytes + 2) / 3 * 4) + 1;
+    const auto isSign = [](char c) { return c >= ' ' && c <= '`'; };
+    // Blanks at its end may have been lost, and some programs add a checksum.
+    if (numBytes < 1 || numBytes > kMostBytes || lines.line.size() > size + 2 ||
+        !std::all_of(lines.line.begin(), lines.line.end(), isSign)) {
+      return 0;
+    }
   }
-  if (start == text.npos) return false;
-  end = findText(text, "\nend", start);
-  end = end == text.npos ? text.size() : std::min(text.find('\n', end + 1), text.size() - 1) + 1;
-  return true;
+  while (lines.line != "end") {
+    if (trimmedView(lines.line).size() > 1 || !lines.next()) return 0;
+  }
+  return text.size() - lines.rest().size();
+}
+
+// Finds a file that stands in a text, as it did before there was MIME.
+bool findUuencodedFile(std::string_view text, size_t from, size_t& start, size_t& end) {
+  for (start = from; (start = findText(text, "begin 6", start)) != text.npos; ++start) {
+    const std::string_view mode = text.substr(start, 10);
+    const bool isBegin = (start == 0 || text[start - 1] == '\n') &&
+                         (mode == "begin 644 " || mode == "begin 600 " || mode == "begin 664 " || mode == "begin 666 ");
+    const size_t length = isBegin ? lengthOfUuencoded(text.substr(start)) : 0;
+    end = start + length;
+    if (length > 0) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -224,6 +244,7 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   if (!mime.containsSignature() && !mime.containsEncryptedData()) return;
   const LogContextExitor context(log, "unwrapSecurity");
   UnwrapInfo info;
+  const bool wasHidden = mime.isSignedData();
   unwrapSecurityLayers(mime, info, certs, log);
   if (!info.m_securityFound) return;
   if (info.m_numSigned > 0 && !info.m_isWholeSigned) {
@@ -233,7 +254,7 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   }
   _qxEmailCommon& common = *m_common;
   common.m_signaturesValid = info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
-  m_wasDecrypted = info.m_numEncrypted > 0 && info.m_allDecrypted;
+  m_wasOpened = (wasHidden || info.m_numEncrypted > 0) && info.m_allDecrypted;
   common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
   common.m_receivedSecure = true;
   common.m_numPartsSigned += int32_t(info.m_numSigned);
@@ -279,7 +300,14 @@ void Email2::takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogB
   }
   std::string_view date = m_header.valueOf("Date");
   if (date.empty()) date = m_header.valueOf("Delivery-Date");
-  if (!date.empty()) DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log);
+  if (!date.empty() && !DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log)) {
+    // It isn't from today. The last server on its way, which stands first, says when it came.
+    const std::string_view received = m_header.valueOf("Received");
+    const size_t mark = received.rfind(';');
+    const std::string arrived(mark == received.npos ? "" : received.substr(mark + 1));
+    if (arrived.empty() || !DateParser::parseRfc822Date(arrived.c_str(), m_date, log))
+      m_date.setFromUnixTime64(false, 0);
+  }
 
   m_contentType.copyFrom(mime.contentType());
   StringBuffer format;
@@ -296,7 +324,7 @@ void Email2::takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogB
   m_header.getFieldAttribute("Content-Type", "charset", named);
   const uint32_t codePage = mime.getCharsetCodePage();
   if (m_keepsCharset) {
-    m_attachmentCodePage = uint32_t(codePageFromName(named.getString()));
+    m_attachmentCodePage = named.isEmpty() ? 0 : uint32_t(codePageFromName(named.getString()));
   } else if (codePage != 0 && m_common->codePage() == 0 && !named.equalsIgnoreCase("default") &&
              !named.equalsIgnoreCase("x-user-defined")) {
     m_common->m_charset.copyFrom(mime.charset());

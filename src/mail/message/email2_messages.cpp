@@ -11,17 +11,9 @@ std::vector<Email2*> Email2::getAttachedMessages() const {
   return list;
 }
 
-// Mixed parts and reports show their own only.
 void Email2::collectMessages(std::vector<Email2*>& list) const {
   if (hasType("message/rfc822")) return list.push_back(const_cast<Email2*>(this));
-  const bool isFlat = isMultipartMixed() || isMultipartReport();
-  for (const Part& part : m_parts) {
-    if (!isFlat) {
-      part->collectMessages(list);
-    } else if (part->hasType("message/rfc822")) {
-      list.push_back(part.get());
-    }
-  }
+  for (const Part& part : m_parts) part->collectMessages(list);
 }
 
 std::vector<Email2*> Email2::getDigests() const {
@@ -44,21 +36,13 @@ Email2::Part Email2::loadMessage(SystemCerts& certs, LogBase& log) const {
 }
 
 bool Email2::removeAttachedMessage(int index) {
-  if (!isMultipartMixed() && !isMultipartReport()) {
-    return std::any_of(m_parts.begin(), m_parts.end(),
-                       [index](const Part& part) { return part->removeAttachedMessage(index); });
-  }
-  for (int i = 0; i < getNumParts(); ++i) {
-    if (getPart(i)->hasType("message/rfc822") && index-- == 0) return removePartAt(i) != nullptr;
-  }
-  return false;
+  const std::vector<Email2*> list = getAttachedMessages();
+  return size_t(index) < list.size() && extractPart(*list[size_t(index)]);
 }
 
 void Email2::removeAttachedMessages() {
-  if (isMultipartMixed() || isMultipartReport()) {
-    const size_t removed = std::erase_if(m_parts, [](const Part& part) { return part->hasType("message/rfc822"); });
-    m_isContentChanged = m_isContentChanged || removed > 0;
-  }
+  const size_t removed = std::erase_if(m_parts, [](const Part& part) { return part->hasType("message/rfc822"); });
+  m_isContentChanged = m_isContentChanged || removed > 0;
   for (const Part& part : m_parts) part->removeAttachedMessages();
 }
 

@@ -1,6 +1,7 @@
 // Which part of an e-mail is what: its bodies, its attachments, and the items that the HTML body shows.
 #include <algorithm>
 #include <deque>
+#include <unordered_set>
 
 #include "core/lists/text_map.h"
 #include "core/log/log_base.h"
@@ -77,8 +78,8 @@ bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
       m_header.hasFieldMatching("Content-Class", "*content-classes:message*", false)) {
     return decide(true, "Yes, because of Content-Class header.");
   }
-  if (!name.empty() && same(m_transferEncoding, "base64")) {
-    return decide(true, "Yes, has name attribute and base64 encoding.");
+  if (!name.empty() && (same(m_transferEncoding, "base64") || (inMixed && isNamedFile()))) {
+    return decide(true, "Yes, has name attribute and base64 encoding, or is a file beside the text.");
   }
   if (endsNoCase(name, ".pem") || endsNoCase(name, ".pmi") || endsNoCase(name, ".gtr")) {
     return decide(true, "Yes, special name file suffixes: pem, pmi, gtr");
@@ -106,6 +107,9 @@ bool Email2::isAttachmentLike() const {
 std::vector<Email2*> Email2::getAttachments(LogBase& log) const {
   std::vector<Email2*> list;
   collectAttachments(isMultipartMixedLike(), list, log);
+  // What is shown as the text isn't attached, whatever name it has.
+  const Email2 *const text = getPlainTextAlternative(), *const html = getHtmlAlternative();
+  std::erase_if(list, [=](const Email2* part) { return part == text || part == html; });
   return list;
 }
 
@@ -140,18 +144,26 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
 
 void Email2::dropAttachments() {
   LogNull quiet;
-  const auto drop = [this](auto test) {
-    if (std::erase_if(m_parts, test) > 0) m_isContentChanged = true;
-  };
-  if (isMultipartMixedLike()) {
-    drop([&](const Part& part) { return part->isEmailAttachment(true, quiet); });
-  } else if (isMultipartRelated()) {
-    drop([](const Part& part) { return part->isStrictAttachment(); });
-  }
-  for (const Part& part : m_parts) {
-    if (part->isMultipartRelated() || part->isMultipartMixedLike() || part->isMultipartSigned())
-      part->dropAttachments();
-  }
+  const std::vector<Email2*> list = getAttachments(quiet);
+  const std::unordered_set<const Email2*> dropped(list.begin(), list.end());
+  // What a list adds below the text is counted, but stays.
+  dropWhere([&](const Email2& part) {
+    return dropped.contains(&part) && !part.typeContains("-signature") && part.isEmailAttachment(true, quiet);
+  });
+}
+
+// An enclosure that has lost all its parts goes too.
+bool Email2::dropWhere(const std::function<bool(const Email2&)>& test) {
+  const size_t removed = std::erase_if(m_parts, [&](const Part& part) {
+    return test(*part) || (part->dropWhere(test) && part->isMultipart() && part->m_parts.empty());
+  });
+  m_isContentChanged = m_isContentChanged || removed > 0;
+  return removed > 0;
+}
+
+// A message without any part is an empty text.
+void Email2::mendEmptyEnclosure(LogBase& log) {
+  if (isMultipart() && m_parts.empty() && m_body.isEmpty()) setContentType({.type = "text/plain"}, log);
 }
 
 // ---- Bodies that say the same ----
@@ -231,15 +243,17 @@ int Email2::indexOfAlternative(std::string_view type) const {
   return found == list.end() ? -1 : int(found - list.begin());
 }
 
-std::vector<Email2*> Email2::getRestOfPage(const Email2& html) const {
+std::vector<Email2*> Email2::getRestOfBody(const Email2& body) const {
   std::vector<Email2*> list;
-  auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& own) { return own.get() == &html; });
+  auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& own) { return own.get() == &body; });
   if (part == m_parts.end()) {
-    for (part = m_parts.begin(); part != m_parts.end() && list.empty(); ++part) list = (*part)->getRestOfPage(html);
+    for (part = m_parts.begin(); part != m_parts.end() && list.empty(); ++part) list = (*part)->getRestOfBody(body);
   } else if (isMultipartMixedLike()) {
     LogNull quiet;
     while (++part != m_parts.end()) {
-      if ((*part)->hasType("text/html") && !(*part)->isEmailAttachment(true, quiet)) list.push_back(part->get());
+      if ((*part)->hasType(body.getContentType()) && !(*part)->isEmailAttachment(true, quiet)) {
+        list.push_back(part->get());
+      }
     }
   }
   return list;
@@ -266,6 +280,13 @@ std::string_view Email2::getEffectiveBodyData() const {
   return part.m_body.view();
 }
 
+Email2* Email2::getShownBody() {
+  Email2* const html = getHtmlAlternative();
+  if (html && !trimmedView(html->m_body.view()).empty()) return html;
+  const Email2& text = effectiveBodyPart();
+  return getEffectiveBodyData().empty() ? nullptr : const_cast<Email2*>(&text);
+}
+
 Email2& Email2::firstLeaf() {
   Email2* part = this;
   while (!part->m_parts.empty()) part = part->m_parts.front().get();
@@ -281,7 +302,7 @@ bool Email2::getBodyOfType(std::string_view type, StringBuffer& out) const {
 bool Email2::getHtmlBody(StringBuffer& out, LogBase&) const {
   if (!getBodyOfType("text/html", out)) return false;
   if (const Email2* const html = getHtmlAlternative()) {
-    for (const Email2* const rest : getRestOfPage(*html)) out.append(rest->m_body.view());
+    for (const Email2* const rest : getRestOfBody(*html)) out.append(rest->m_body.view());
   }
   return true;
 }

@@ -6,6 +6,7 @@
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "mail/message/email2.h"
+#include "mail/mime/content_type.h"
 #include "mail/mime/line_ends.h"
 
 namespace tolvane {
@@ -25,9 +26,10 @@ const _qxEmailAddress* mailboxAt(const ExtPtrArray& list, int index) {
 std::string plainAddress(std::string_view address) {
   std::string plain = withoutLineEnds(trimmedView(address));
   if (plain.size() > 1 && plain.front() == '<' && plain.back() == '>') plain = plain.substr(1, plain.size() - 2);
+  plain = trimmedView(plain);
   const size_t localEnd = plain.starts_with('"') ? plain.rfind('"') : 0;
   const bool isAddress = plain.find('@') != plain.npos;  // or a distinguished name, which has commas of its own
-  if (plain.find_first_of(isAddress ? "<>," : "<>", localEnd) != plain.npos) plain.clear();
+  if (plain.find_first_of(isAddress ? "<>, \t" : "<>", localEnd) != plain.npos) plain.clear();
   return std::string(trimmedView(plain));
 }
 
@@ -42,11 +44,18 @@ void Email2::writeRecipientField(int kind, LogBase& log) {
 }
 
 bool Email2::addRecipient(int kind, const char* name, const char* address, LogBase& log) {
-  const std::string plain = plainAddress(address ? address : "");
-  if (plain.empty()) return false;
   std::unique_ptr<_qxEmailAddress> mailbox(_qxEmailAddress::createNewObject());
   if (!mailbox) return false;
-  mailbox->set(trimmedView(name ? name : ""), plain);
+  std::string plain = plainAddress(address ? address : ""), person(trimmedView(name ? name : ""));
+  if (const std::string_view whole = trimmedView(address ? address : ""); plain.empty() && whole.ends_with('>')) {
+    // "Joe <joe@x.test>", and nothing else in front or behind
+    const size_t open = findUnquoted(whole, "<");
+    if (findUnquoted(whole, "@") < open) return false;
+    plain = plainAddress(whole.substr(open));
+    if (person.empty() && mailbox->loadSingleEmailAddr(address, log)) person = mailbox->m_friendlyName.view();
+  }
+  if (plain.empty()) return false;
+  mailbox->set(person, plain);
   if (!recipients(kind).appendObject(mailbox.get())) return false;
   const _qxEmailAddress& added = *mailbox.release();
   MimeField* const field =

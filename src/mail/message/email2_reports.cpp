@@ -54,7 +54,9 @@ bool Email2::getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const {
     const MimeField& field = *fields.fieldAt(i);
     if (!field.nameEquals("Final-Recipient")) continue;
     std::string_view address = field.value().view();
-    if (beginsNoCase(address, "rfc822;")) address.remove_prefix(7);
+    for (const std::string_view type : {"rfc822;", "utf-8;"}) {
+      if (beginsNoCase(address, type)) address.remove_prefix(type.size());
+    }
     out.appendString(std::string(trimmedView(address)).c_str());
   }
   return true;

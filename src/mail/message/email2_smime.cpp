@@ -13,6 +13,7 @@
 #include "pki/cms/cms_envelope.h"
 #include "pki/cms/cms_sign.h"
 #include "text/content_coding.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -198,7 +199,11 @@ bool Email2::symmetricDecryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, 
   if (!m_body.isEmpty()) {
     DataBuffer encrypted, plain;
     ContentCoding::decodeBase64(reinterpret_cast<const char*>(m_body.getData()), m_body.getSize(), encrypted);
-    if (!cipher.decryptAll(settings, encrypted, plain, log)) return false;
+    const bool isText = typeBeginsWith("text/") && !m_keepsCharset;
+    if (!cipher.decryptAll(settings, encrypted, plain, log) || plain.getSize() >= encrypted.getSize() ||
+        (isText && !isValidUtf8(plain.getData(), plain.getSize(), plain.getSize()))) {
+      return refuse("The password doesn't fit, or the e-mail isn't encrypted.", log);
+    }
     changeBody().takeData(plain);
     setTransferEncoding(std::string(m_header.valueOf(kOriginalEncoding)).c_str(), log);
     m_header.removeField(kOriginalEncoding, true);

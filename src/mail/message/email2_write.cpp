@@ -55,7 +55,7 @@ bool Email2::writeContent(DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "assembleMimeBody");
   OutputDataBuffer output(out);
   _qxIoParams io;
-  return write(output, MailForm::Message, true, io, log);
+  return write(output, MailForm::Sent, true, io, log);
 }
 
 bool Email2::write(_qxOutput& out, MailForm form, bool contentFieldsOnly, _qxIoParams& io, LogBase& log) {
@@ -82,6 +82,7 @@ bool isNoteOrHidden(std::string_view name) { return isOurNote(name) || sameNoCas
 LeavesOut leftOutOf(MailForm form) {
   switch (form) {
     case MailForm::Message:
+    case MailForm::Sent:
       return isHidden;
     case MailForm::Text:
       return isNoteOrHidden;
@@ -95,12 +96,32 @@ LeavesOut leftOutOf(MailForm form) {
 
 }  // namespace
 
+// Whether every server passes these bytes on as they are.
+static bool isPlainMail(std::string_view text) {
+  DataBuffer lent;
+  lent.borrowData(reinterpret_cast<uint8_t*>(const_cast<char*>(text.data())), uint32_t(text.size()));
+  return lent.is7bit() && !lent.containsChar(0) && !lent.containsBareCrOrLf() && !hasLongLine(text);
+}
+
 bool Email2::keepsContent(MailForm form) const {
-  return keepsContent() && (!m_wasDecrypted || form == MailForm::Mailbox);
+  if (!keepsContent() || (m_wasOpened && form != MailForm::Mailbox)) return false;
+  // What was signed had better come with strange bytes than with others.
+  return form != MailForm::Sent || m_parts.empty() || isMultipartSigned() || isPlainMail(m_received.content);
+}
+
+// For a content that stays as it came, but not on its way. Null: it can travel as it is.
+const char* Email2::encodingToSend() const {
+  const bool isEncoded =
+      m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable");
+  if (!m_parts.empty() || isMultipart() || isEncoded || typeBeginsWith("message/") || isPlainMail(m_received.content)) {
+    return nullptr;
+  }
+  return typeBeginsWith("text/") || m_contentType.m_contentType.isEmpty() ? "quoted-printable" : "base64";
 }
 
 bool Email2::keepsAll(MailForm form) const {
   if (!m_received.isKnown() || isModified() || (m_received.hasContent() && !keepsContent(form))) return false;
+  if (form == MailForm::Sent && encodingToSend()) return false;
   const LeavesOut leavesOut = leftOutOf(form);
   for (int i = 0; i < m_header.getNumFields(); ++i) {
     const MimeField& field = *m_header.fieldAt(i);
@@ -119,7 +140,8 @@ void Email2::addWishes(MailForm form, StringBuffer& header, LogBase& log) const 
     const std::string receiver = "<" + std::string(m_from.m_address.view()) + ">";
     wishes.addField("Disposition-Notification-To", receiver.c_str(), false, log);
   }
-  StringBuffer bcc(form == MailForm::Message ? m_header.valueOf("QXX-Bcc") : std::string_view());
+  const bool isForReceivers = form == MailForm::Message || form == MailForm::Sent;
+  StringBuffer bcc(isForReceivers ? m_header.valueOf("QXX-Bcc") : std::string_view());
   if (form == MailForm::Mailbox || form == MailForm::Draft) {
     _qxEmailAddress::emitAsMimeField(m_bcc, m_common->codePage(), true, true, true, bcc, log);
   }
@@ -139,22 +161,11 @@ void Email2::ensureBoundary(LogBase& log) {
   };
   const std::string_view text = boundary.view();
   if (!text.empty() && text.size() <= 200 && text.back() != ' ' && std::all_of(text.begin(), text.end(), isAllowed) &&
-      !holdsLine("--" + std::string(text))) {
+      !holdsLine(*this, "--" + std::string(text))) {
     return;
   }
   generateMimeBoundary(m_contentType.m_boundary);
   refreshContentTypeHeader(log);
-}
-
-bool Email2::holdsLine(const std::string& line) const {
-  return std::any_of(m_parts.begin(), m_parts.end(), [&line](const Part& part) {
-    if (!part->m_received.text.empty() && !part->isModified()) {
-      return findText(part->m_received.text, line) != std::string_view::npos;
-    }
-    if (!part->m_parts.empty()) return part->holdsLine(line);
-    return !part->m_transferEncoding.equalsIgnoreCase("base64") &&
-           findText(part->m_body.view(), line) != std::string_view::npos;
-  });
 }
 
 bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
@@ -168,6 +179,7 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
   uint32_t codePage = m_common->codePage();
   DataBuffer converted;
   if (!isKept) prepareToWrite(codePage, converted, log);
+  const char* const encoding = isKept && writer.form == MailForm::Sent ? encodingToSend() : nullptr;
 
   StringBuffer header;
   m_header.getMimeHeader(
@@ -175,6 +187,7 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
       {.codePage = codePage,
        .leavesOut = writer.form == MailForm::Draft || writer.form == MailForm::Text ? isNoteOrHidden : isHidden,
        .contentFieldsOnly = contentFieldsOnly,
+       .encoding = encoding,
        .content = isKept ? &m_received : nullptr},
       log);
   if (!contentFieldsOnly) addWishes(writer.form, header, log);
@@ -182,7 +195,15 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
   if (!header.isEmpty()) header.appendCRLF();
   header.appendCRLF();
   if (!writer.write(header.view())) return false;
-  if (isKept) return writer.write(m_received.content);
+  if (isKept && !encoding) return writer.write(m_received.content);
+  if (isKept) {
+    const ContentCoding coding;
+    const std::string_view text = m_received.content;
+    return writer.flush() &&
+           (*encoding == 'b'
+                ? coding.encodeBase64ToOutput(text.data(), text.size(), writer.out, writer.io, log)
+                : coding.encodeQuotedPrintableToOutput(text.data(), text.size(), writer.out, writer.io, log));
+  }
   if (m_parts.empty()) return writeBody(writer, converted.isEmpty() ? m_body : converted);
 
   const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());

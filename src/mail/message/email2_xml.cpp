@@ -21,6 +21,8 @@ bool Email2::getEmailXml(TreeNode& element, LogBase& log) const {
     TreeNode* const subpart = body->appendNewChild("subpart");
     TreeNode* const message = subpart ? subpart->appendNewChild("mime_message") : nullptr;
     if (!message || !part->getEmailXml(*message, log)) return false;
+    const bool isSigned = isMultipartSigned() && !part->typeContains("-signature") && !part->isModified();
+    if (isSigned) appendXmlReceived(*message, part->m_received);
   }
   return true;
 }

@@ -83,6 +83,25 @@ std::string withoutFileScheme(string_view address) {
   return std::string(address);
 }
 
+namespace {
+
+// The login in a URL, with the "@" behind it.
+string_view loginIn(string_view url) {
+  const size_t start = isWebUrl(url) ? url.find("://") + 3 : url.npos;
+  if (start < 3 || start >= url.size()) return {};
+  const string_view host = url.substr(start, url.find_first_of("/?#", start) - start);
+  return host.substr(0, host.rfind('@') + 1);
+}
+
+}  // namespace
+
+std::string withoutLogin(string_view url) {
+  std::string out(url);
+  if (const string_view login = loginIn(url); !login.empty())
+    out.erase(size_t(login.data() - url.data()), login.size());
+  return out;
+}
+
 std::string withoutEscapes(string_view address) {
   std::string out(address);
   for (const string_view escape : {"&amp;", "&#38;", "&#038;"}) replaceAll(out, escape, "&");
@@ -118,12 +137,22 @@ std::string MhtSource::resolveAgainst(string_view from, string_view reference) c
 
 void MhtFetcher::setHome(string_view url) {
   if (isWebUrl(url)) m_home.loadUrl(url, m_log);
+  m_homeLogin = loginIn(url);
+}
+
+// What belongs to the page lies on its server, mostly, and wants the same login.
+std::string MhtFetcher::withHomeLogin(string_view url) const {
+  std::string out(url);
+  UrlObject parts;
+  LogNull quiet;
+  if (m_homeLogin.empty() || !loginIn(url).empty() || !parts.loadUrl(url, quiet)) return out;
+  return m_home.origin().trusts(parts.origin()) ? out.insert(out.find("://") + 3, m_homeLogin) : out;
 }
 
 bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& isFromCache, Fetched& out) {
   const LogContextExitor context(m_log, "quickRequest");
   if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("DownloadingUrl", std::string(url).c_str());
-  const std::string text = forRequest(url);
+  const std::string text = forRequest(withHomeLogin(url));
   HttpResult result;
   HttpClient client(m_http, result, m_sp, m_log);
   UrlObject parts;
@@ -147,7 +176,7 @@ bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& is
   out.type.toLowerCase();
   out.charset.clear();
   result.m_responseHeader.getCharset(out.charset);
-  std::string base(url);
+  std::string base = withoutLogin(url);
   if (result.wasRedirected()) {
     m_log.LogInfo("Resetting root and base URLs because of redirection.");
     base = parts.m_url.view();

@@ -19,6 +19,8 @@ class _clsHttp;
 bool isWebUrl(std::string_view address);  // http or https
 // "file:///home/a" and "file:/home/a" are /home/a.
 std::string withoutFileScheme(std::string_view address);
+// A URL may bring a login, which is for its server only.
+std::string withoutLogin(std::string_view url);
 // As an attribute of a page writes it, with "&amp;" for "&".
 std::string withoutEscapes(std::string_view address);
 // Up to the last "/" of a path; empty when there is none.
@@ -68,8 +70,10 @@ class MhtFetcher {
   _clsHttp& m_http;
   SocketParams& m_sp;
   LogBase& m_log;
-  std::string m_folder;
-  UrlObject m_home;  // the script's URL
+  std::string withHomeLogin(std::string_view url) const;
+
+  std::string m_folder, m_homeLogin;  // the last one as it stands in a URL, with its "@"
+  UrlObject m_home;                   // the script's URL
 };
 
 // Puts the files that a local page includes in the places of its "#include" directives.

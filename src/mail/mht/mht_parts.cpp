@@ -52,7 +52,7 @@ std::string MhtResources::refer(string_view url, bool isFrame) {
   }
   Resource& resource = m_list[found->second];
   if (isFrame && !resource.isEmbedded) resource.isNamedByUrl = true;
-  return m_options.useCids && !resource.isNamedByUrl ? "cid:" + resource.cid : std::string(url);
+  return m_options.useCids && !resource.isNamedByUrl ? "cid:" + resource.cid : withoutLogin(url);
 }
 
 bool MhtResources::isExcluded(const std::string& url) const {
@@ -71,7 +71,7 @@ std::string MhtResources::withoutDeadCids(string_view html) const {
     const bool isDead = resource && (!resource->isEmbedded || resource->isNamedByUrl);
     out += html.substr(0, at);
     if (isDead) {
-      std::string url = resource->url;  // in an attribute, or in a style
+      std::string url = withoutLogin(resource->url);  // in an attribute, or in a style
       for (const auto& [character, escaped] : {std::pair{"\"", "%22"}, {"'", "%27"}, {"<", "%3C"}})
         replaceAll(url, character, escaped);
       out += url;
@@ -81,6 +81,22 @@ std::string MhtResources::withoutDeadCids(string_view html) const {
     html.remove_prefix(std::min(at + kLength, html.size()));
   }
   return out.append(html);
+}
+
+bool isPicture(const Fetched& fetched) {
+  const char* const type = typeOfBytes(fetched.bytes.view());
+  return beginsNoCase(type ? string_view(type) : fetched.type.view(), "image/");
+}
+
+bool mayComeFromFile(const std::string& path, const Fetched& fetched) {
+  const string_view bytes = fetched.bytes.view(), brand = bytes.substr(0, 12);
+  constexpr string_view kStarts[] = {"GIF8", "\xFF\xD8\xFF", "\x89PNG", "BM",   "II*", "MM",
+                                     "wOFF", "wOF2",         "OTTO",    "ttcf", "true"};
+  const auto begins = [bytes](string_view start) { return bytes.starts_with(start); };
+  const bool isFontOrIcon = begins(string_view("\0\1\0\0", 4)) || begins(string_view("\0\0\1\0", 4));
+  return std::ranges::any_of(kStarts, begins) || isFontOrIcon || brand.ends_with("WEBP") ||
+         brand.substr(std::min<size_t>(brand.size(), 4), 4) == "ftyp" ||
+         findNoCase(bytes.substr(0, 1000), "<svg") != bytes.npos || sameNoCase(extensionOf(path), "css");
 }
 
 MhtPartKind kindOfPart(const std::string& url, const Fetched& fetched) {

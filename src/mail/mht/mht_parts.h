@@ -56,6 +56,9 @@ struct MhtPartKind {
   Handling handling = Bytes;
 };
 // By its first bytes, by what the server says, or by the extension of its name.
+bool isPicture(const Fetched& fetched);
+// A text from a stranger could name any file of this machine: only pictures, fonts and style sheets are taken.
+bool mayComeFromFile(const std::string& path, const Fetched& fetched);
 MhtPartKind kindOfPart(const std::string& url, const Fetched& fetched);
 std::string nameOfPart(std::string_view url, std::string_view type);
 

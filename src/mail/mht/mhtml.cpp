@@ -49,10 +49,17 @@ bool Mhtml::convertUrl(string_view url, StringBuffer& out) {
   logMasked(m_log, "mht_get_url", url);
   Fetched fetched;
   if (!m_fetcher.getPage(url, fetched)) return false;
+  const std::string location = withoutLogin(url);
   Page page;
   page.source = fetched.source;
-  decode(fetched.bytes.view(), fetched.charset.view(), CharsetMark::IfItHasTitle, page);
-  return convert(page, url, out);
+  if (isPicture(fetched)) {
+    StringBuffer address(location);
+    address.escapeXmlChars();
+    page.text = "<html><body><img src=\"" + std::string(address.view()) + "\"></body></html>";
+  } else {
+    decode(fetched.bytes.view(), fetched.charset.view(), CharsetMark::IfItHasTitle, page);
+  }
+  return convert(page, location, out);
 }
 
 bool Mhtml::convertFile(string_view path, string_view baseUrl, StringBuffer& out) {
@@ -64,6 +71,7 @@ bool Mhtml::convertFile(string_view path, string_view baseUrl, StringBuffer& out
   DataBuffer bytes;
   if (!bytes.loadFileUtf8(name.c_str(), &m_log)) return false;
   m_fetcher.setFolder(folder);
+  m_folder = folder;
   m_fetcher.setHome(baseUrl);
   Page page;
   const std::string base = asFolder(baseUrl);
@@ -111,6 +119,10 @@ void Mhtml::decode(string_view bytes, string_view charset, CharsetMark mark, Pag
     m_log.LogInfo("Charset in HTML does not match charset in HTTP response.");
     m_log.LogDataUint32("ConvertFromCodePage", from);
     m_log.LogDataUint32("ConvertToCodePage", page.codePage);
+  }
+  if (!name.isEmpty() && page.codePage != codePageOf(name.view())) {
+    _qxHtmlHelp::removeCharsetMetaTags(text);  // browsers would believe them
+    name.clear();
   }
   page.text = text.view();
   if (name.isEmpty()) m_log.LogInfo("No charset specified in HTML.");
@@ -213,6 +225,10 @@ bool Mhtml::embed(size_t index, bool keepsScripts, int level) {
   Fetched fetched;
   if (!m_fetcher.getResource(resource.url, fetched))
     return refuse("Failed to download or include external content.", m_log);
+  if (fetched.source.isFile && !mayComeFromFile(resource.url, fetched) && !liesWithPage(resource.url)) {
+    return refuse("A page can't name this file: it is no picture, font or style sheet.", "path", resource.url.c_str(),
+                  m_log);
+  }
   const MhtPartKind kind = kindOfPart(resource.url, fetched);
   if (kind.handling == MhtPartKind::Script && !keepsScripts) return skip("Not including because this is a script.");
   m_resources[index].isEmbedded = true;
@@ -226,7 +242,7 @@ bool Mhtml::embed(size_t index, bool keepsScripts, int level) {
   if (m_options.useCids && !resource.isNamedByUrl) {
     part->setHeaderField("Content-ID", ("<" + resource.cid + ">").c_str(), m_log);
   } else {
-    part->setHeaderField("Content-Location", resource.url.c_str(), m_log);
+    part->setHeaderField("Content-Location", withoutLogin(resource.url).c_str(), m_log);
   }
 
   if (kind.handling == MhtPartKind::Page) {
@@ -245,6 +261,17 @@ bool Mhtml::embed(size_t index, bool keepsScripts, int level) {
   m_log.LogData("content_type", kind.type.c_str());
   m_root.addPart(std::move(part));
   return true;
+}
+
+// A page that the script has named by its file may have frames and scripts beside it.
+bool Mhtml::liesWithPage(string_view path) const {
+  if (m_folder.empty()) return false;
+  XString folder, file, full;
+  FileSys::getFullPath(XString(m_folder.c_str()), folder);
+  FileSys::resolveAgainstDir(XString(m_folder.c_str()), XString(withoutFileScheme(path).c_str()), file);
+  FileSys::getFullPath(file, full);
+  const std::string start = asFolder(folder.view());
+  return full.view().starts_with(start) && full.view().find("/../") == string_view::npos;
 }
 
 // A page in a page. Some never end, such as a calendar whose frame shows the next month.

@@ -48,6 +48,7 @@ class Mhtml {
 
   bool convert(Page& page, std::string_view url, StringBuffer& out);
   std::string rewrite(Page& page, int level);
+  bool liesWithPage(std::string_view path) const;
   bool embed(size_t index, bool keepsScripts, int level);
   void embedFrame(const Fetched& fetched, MimeMessage2& part, int level);
   void setPageBody(MimeMessage2& part, std::string_view text, uint32_t codePage);
@@ -62,6 +63,7 @@ class Mhtml {
   MimeMessage2 m_root;
   uint32_t m_codePage = 0;  // of the page, for frames that don't tell theirs
   int m_frameCount = 0;
+  std::string m_folder;  // of a page that the script has named by its file
 };
 
 }  // namespace tolvane

@@ -12,7 +12,7 @@ namespace tolvane {
 namespace {
 
 constexpr uint32_t kLatin1 = 28591, kLastIso8859 = 28605;
-constexpr uint32_t kShiftJis = 932, kGb2312 = 936, kKorean = 949, kBig5 = 950;
+constexpr uint32_t kThai = 874, kShiftJis = 932, kGb2312 = 936, kKorean = 949, kBig5 = 950;
 
 bool hasControls(std::string_view bytes) {
   return std::ranges::any_of(bytes, [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; });
@@ -67,13 +67,26 @@ uint32_t labelFor(uint32_t codePage, std::string_view bytes) {
   return codePage == kLatin1 && hasControls(bytes) ? kWindowsLatin1 : codePage;
 }
 
+const char* labelOf(uint32_t codePage, const char* name) {
+  switch (codePage) {
+    case kThai:
+      return "tis-620";
+    case CodePage::utf16le:
+      return "utf-16le";
+    case CodePage::utf16be:
+      return "utf-16be";
+  }
+  return name;
+}
+
 bool convertForMail(std::string_view utf8, uint32_t& codePage, DataBuffer& out, LogBase& log) {
   const auto convert = [&log](uint32_t from, uint32_t to, std::string_view text, DataBuffer& converted) {
     return EncodingConvert().EncConvert(from, to, text.data(), text.size(), converted, log);
   };
   if (!convert(CodePage::utf8, codePage, utf8, out)) return false;
   codePage = labelFor(codePage, out.view());
-  if (codePage > kLatin1 && codePage <= kLastIso8859 && hasControls(out.view())) return false;
+  const bool hasNoControls = codePage == kThai || (codePage > kLatin1 && codePage <= kLastIso8859);
+  if (hasNoControls && hasControls(out.view())) return false;
   if (isJapanese(codePage)) {  // all its forms hold the same characters
     DataBuffer shiftJis;
     if (!convert(CodePage::utf8, kShiftJis, utf8, shiftJis) || hasAdditions(kShiftJis, shiftJis.view())) return false;

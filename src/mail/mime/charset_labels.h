@@ -20,4 +20,7 @@ uint32_t labelFor(uint32_t codePage, std::string_view bytes);
 // their standards show something else in its place.
 bool convertForMail(std::string_view utf8, uint32_t& codePage, DataBuffer& out, LogBase& log);
 
+// The name of a charset as others know it; `name` is ours.
+const char* labelOf(uint32_t codePage, const char* name);
+
 }  // namespace tolvane

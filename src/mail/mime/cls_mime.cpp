@@ -33,6 +33,9 @@ ClsMime::PartLock::PartLock(ClsMime& mime, LogBase& log)
 // Another object on the tree may have removed it. A new tree is nobody else's yet: it needs no lock.
 MimeMessage2& ClsMime::findMyPart(LogBase& log) {
   if (MimeMessage2* const part = m_sharedMime->m_root.findPartById(m_partId)) return *part;
+  for (const MimeMessage2::Part& removed : m_sharedMime->m_removed) {
+    if (MimeMessage2* const part = removed->findPartById(m_partId)) return *part;
+  }
   log.LogError("Internal MIME part no longer exists within the MIME document.");
   return replaceTree();
 }

@@ -30,15 +30,15 @@ class ClsXmlCertVault;
 // The tree, which lives as long as an object on it. Its lock is taken after that of the object.
 struct SharedMime : RefCountedObject {
   MimeMessage2 m_root;
+  std::vector<MimeMessage2::Part> m_removed;  // an object may still stand for them
 };
 
 /// A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
 /// - An e-mail needs the fields `MIME-Version: 1.0` and `Date`, too: set them, or make it with `Email`.
 /// - `X-SignaturesValid` speaks of the signed parts that were found. What lies beside them in the message may be
 ///   anybody's.
-/// - Loading, `AddDetachedSignature`, and `AppendPart` to what is no multipart, begin a new tree: part objects from
-///   before stay with the old one, and the recipients of `AddEncryptCert` are forgotten. Name them right before
-///   `EncryptN`.
+/// - Loading and `AddDetachedSignature` begin a new tree: part objects from before stay with the old one, and the
+///   recipients of `AddEncryptCert` are forgotten. Name them right before `EncryptN`.
 /// - The same `AppendPart` leaves From, To and Subject with the first part. Set them afterwards, or call
 ///   `ConvertToMultipartMixed` first, which keeps them.
 /// - Changes below a signed part are not written: its signed bytes are.
@@ -361,7 +361,8 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   bool setText(const char* method, const char* type, const XString& text);
   bool become(Operation newMultipart, const char* method);
   bool convert(Operation newMultipart, const char* method);
-  MimeMessage2& wrapInMultipartMixed(MimeMessage2& part, LogBase& log);
+  void makeRoomForParts(MimeMessage2& part, LogBase& log);
+  static void enclose(MimeMessage2& part, Operation newMultipart, LogBase& log);
   static void addFields(MimeMessage2& part, const MimeHeader& fields, LogBase& log);
   static bool setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool asAttachment, LogBase& log);
 

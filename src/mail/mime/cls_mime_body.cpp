@@ -43,10 +43,21 @@ bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
   return frame.done(true);
 }
 
+namespace {
+
+bool isBase64Text(std::string_view text) {
+  return std::all_of(text.begin(), text.end(), [](char c) {
+    return isAsciiAlnum(c) || isTextSpace(c) || std::string_view("+/=-_").find(c) != std::string_view::npos;
+  });
+}
+
+}  // namespace
+
 bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& encoded) {
   PartFrame frame(*this, "SetBodyFromEncoded");
   MimeMessage2& part = frame.part;
   const bool isBase64 = encoding.equalsIgnoreCaseUtf8("base64");
+  if (isBase64 && !isBase64Text(encoded.view())) return refuse("This is no base64.", frame.log);
   const bool isEncoded = isBase64 || encoding.equalsIgnoreCaseUtf8("quoted-printable");
   part.setTransferEncoding(encoding.getUtf8(), frame.log);
   if (!*part.getContentType()) {

@@ -26,7 +26,10 @@ ClsMime* ClsMime::GetPart(int32_t index) {
 
 bool ClsMime::RemovePart(int32_t index) {
   PartFrame frame(*this, "RemovePart");
-  frame.part.removePart(index);
+  // An object that somebody has of it keeps its content.
+  if (MimeMessage2::Part part = frame.part.extractPart(index); part && m_sharedMime->getRefCount() > 1) {
+    m_sharedMime->m_removed.push_back(std::move(part));
+  }
   return frame.done(true);
 }
 
@@ -42,33 +45,15 @@ MimeMessage2::Part parsePart(const DataBuffer& mime, int level, LogBase& log) {
 
 }  // namespace
 
-// The object leaves its tree for one whose root is a multipart/mixed message, with what the part was as its only child.
-MimeMessage2& ClsMime::wrapInMultipartMixed(MimeMessage2& part, LogBase& log) {
-  const LogContextExitor context(log, "wrapInMultipartMixed");
-  DataBuffer mime;
-  part.getMimeTextDb(mime, false, log);
-  MimeMessage2::Part child = parsePart(mime, 1, log);
-  MimeMessage2& root = replaceTree();
-  root.newMultipartMixed(log);
-  root.addPart(std::move(child));
-  m_heapBytes = mime.getSize();
-  return root;
-}
-
 bool ClsMime::AppendPart(ClsMime* other) {
   PartFrame frame(*this, "AppendPart");
   if (!other) return refuse("MIME part is null.", frame.log);
   DataBuffer mime;
   PartLock(*other).part.getMimeTextDb(mime, false, frame.log);
-  MimeMessage2* part = &frame.part;
-  if (!part->isMultipart()) {
-    frame.log.LogData("content-type", part->getContentType());
-    frame.log.LogInfo("Not already multipart, therefore changing to multipart/mixed...");
-    part = &wrapInMultipartMixed(*part, frame.log);
-  }
-  MimeMessage2::Part copy = parsePart(mime, part->getLevel() + 1, frame.log);
+  MimeMessage2::Part copy = parsePart(mime, frame.part.getLevel() + 1, frame.log);
   if (!copy) return false;
-  part->addPart(std::move(copy));
+  makeRoomForParts(frame.part, frame.log);
+  frame.part.addPart(std::move(copy));
   m_heapBytes += mime.getSize();
   return frame.done(true);
 }
@@ -79,7 +64,8 @@ bool ClsMime::AppendPartFromFile(const XString& path) {
   auto file = std::make_unique<MimeMessage2>();
   if (!setBodyFromFileTyped(path, *file, true, frame.log)) return false;
   m_heapBytes += file->getBodyRef().getSize();
-  (frame.part.isMultipart() ? frame.part : wrapInMultipartMixed(frame.part, frame.log)).addPart(std::move(file));
+  makeRoomForParts(frame.part, frame.log);
+  frame.part.addPart(std::move(file));
   return frame.done(true);
 }
 
@@ -104,19 +90,30 @@ bool ClsMime::NewMessageRfc822(ClsMime* message) {
 
 bool ClsMime::convert(Operation newMultipart, const char* method) {
   PartFrame frame(*this, method);
-  MimeMessage2& part = frame.part;
+  enclose(frame.part, newMultipart, frame.log);
+  return frame.done(true);
+}
+
+void ClsMime::makeRoomForParts(MimeMessage2& part, LogBase& log) {
+  if (part.isMultipart()) return;
+  log.LogData("content-type", part.getContentType());
+  log.LogInfo("Not already multipart, therefore changing to multipart/mixed...");
+  enclose(part, &MimeMessage2::newMultipartMixed, log);
+}
+
+// What the part was becomes its only child, but for the fields that speak of the whole.
+void ClsMime::enclose(MimeMessage2& part, Operation newMultipart, LogBase& log) {
   MimeHeader fields;
   fields.copyFieldsFrom(part.header());
   fields.removeContentFields();
   part.removeNonContentFields();
   DataBuffer mime;
-  part.getMimeTextDb(mime, false, frame.log);
-  part.clearCharset(frame.log);
-  (part.*newMultipart)(frame.log);
-  addFields(part, fields, frame.log);
+  part.getMimeTextDb(mime, false, log);
+  part.clearCharset(log);
+  (part.*newMultipart)(log);
+  addFields(part, fields, log);
   part.moveHeaderFieldToEnd("Content-Type");
-  part.addPart(parsePart(mime, part.getLevel() + 1, frame.log));
-  return frame.done(true);
+  part.addPart(parsePart(mime, part.getLevel() + 1, log));
 }
 
 void ClsMime::addFields(MimeMessage2& part, const MimeHeader& fields, LogBase& log) {

@@ -5,6 +5,7 @@
 
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/mime_limits.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
@@ -212,7 +213,7 @@ void _qxContentType::buildHeaderValue(StringBuffer& out, const _qxCharset& chars
 
   out.append(type);
   const bool isText = beginsNoCase(type, "text");
-  const char* name = charset.getCodePage() > 0 ? charset.getName() : "";
+  const char* name = charset.getCodePage() > 0 ? labelOf(uint32_t(charset.getCodePage()), charset.getName()) : "";
   if (!*name && isText && addUsAscii && !contains("rfc822-headers")) name = "us-ascii";
   if (*name && (!onlyWhereMeaningful || type.starts_with("text") || m_typeParam.beginsWith("text") ||
                 m_contentType.containsSubstring("multipart/signed") || type.starts_with("message"))) {

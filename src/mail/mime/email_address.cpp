@@ -4,6 +4,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <vector>
 
 #include "core/lists/arrays.h"
 #include "core/log/log_base.h"
@@ -29,7 +30,7 @@ bool looksLikeAddress(std::string_view word) { return word.find('@') != word.npo
 // The words of an address field, one after the other.
 class AddressReader {
  public:
-  enum Token { end, comma, angle, word, phrase, group };
+  enum Token { end, comma, angle, nobody, word, phrase, remark, group };
 
   // A group such as "Friends: joe@a.test, jim@a.test;" may have no members: "undisclosed-recipients:;".
   explicit AddressReader(std::string_view text, bool withGroups = false)
@@ -52,7 +53,16 @@ class AddressReader {
         return group;
       }
       if (c == '<') {
+        const size_t behind = m_text.find_first_not_of(" \t\r\n", m_at + 1);
+        if (behind != m_text.npos && m_text[behind] == '>') {
+          m_at = behind + 1;
+          return nobody;
+        }
         if (readAngle()) return angle;
+      } else if (const size_t behindRemark = c == '(' ? behind(m_at) : 0) {
+        text = m_text.substr(m_at, behindRemark - m_at);
+        m_at = behindRemark;
+        return remark;
       } else if (c == '"') {
         if (const size_t behind = behindQuoted(m_at)) return readQuoted(behind);
         ++m_at;
@@ -84,18 +94,23 @@ class AddressReader {
  private:
   void skipRemark() {
     const size_t start = m_text.find_first_not_of(" \t\r\n", m_at);
-    if (!m_remarksClose || start == m_text.npos || m_text[start] != '(') return;
+    if (start == m_text.npos || m_text[start] != '(') return;
+    if (const size_t end = behind(start)) m_at = end;
+  }
+
+  // The place behind the remark that begins here; 0 when it never closes.
+  size_t behind(size_t start) {
     int depth = 0;
-    for (size_t at = start; at < m_text.size(); ++at) {
+    for (size_t at = start; m_remarksClose && at < m_text.size(); ++at) {
       if (m_text[at] == '(') ++depth;
-      if (m_text[at] == '\\')
+      if (m_text[at] == '\\') {
         ++at;
-      else if (m_text[at] == ')' && --depth == 0) {
-        m_at = at + 1;
-        return;
+      } else if (m_text[at] == ')' && --depth == 0) {
+        return at + 1;
       }
     }
     m_remarksClose = false;
+    return 0;
   }
 
   bool beginsGroup(char c) const {
@@ -130,8 +145,22 @@ class AddressReader {
 
   void readWord() {
     bool isAddress = false;
-    for (; m_at < m_text.size() && !endsWord(m_text[m_at]) && !endsGroup(m_text[m_at]); ++m_at) {
-      if (isAddress ? m_text[m_at] == '(' || m_text[m_at] == ';' : beginsGroup(m_text[m_at])) break;
+    for (; m_at < m_text.size() && !endsGroup(m_text[m_at]); ++m_at) {
+      if (endsWord(m_text[m_at])) {
+        // Old programs put blanks around the dots of a host.
+        const size_t next = isAddress ? m_text.find_first_not_of(" \t", m_at) : m_text.npos;
+        if (next == m_text.npos || next == m_at || (m_text[next] != '.' && text.back() != '.') ||
+            endsWord(m_text[next])) {
+          return;
+        }
+        m_at = next;
+      }
+      if (isAddress ? m_text[m_at] == '(' || m_text[m_at] == ';' : beginsGroup(m_text[m_at])) return;
+      if (const size_t end = m_text[m_at] == '(' ? behind(m_at) : 0) {
+        text += m_text.substr(m_at, end - m_at);
+        m_at = end - 1;
+        continue;
+      }
       isAddress = isAddress || m_text[m_at] == '@';
       text += m_text[m_at];
     }
@@ -139,7 +168,12 @@ class AddressReader {
 
   // What stands between "<" and ">"; false, behind the "<", when that is nothing or goes on with another mailbox.
   bool readAngle() {
-    const size_t start = ++m_at;
+    size_t start = ++m_at;
+    // The way to the host, as old programs write it
+    if (const size_t end = m_text.find('>', start), colon = m_text.find(':', start);
+        m_text.substr(start, 1) == "@" && colon < end && end != m_text.npos) {
+      start = colon + 1;
+    }
     size_t at = start;
     while (at < m_text.size() && m_text[at] != '>' && m_text[at] != '<' && m_text[at] != ',') {
       const size_t behind = m_text[at] == '"' ? behindQuoted(at) : 0;
@@ -149,6 +183,13 @@ class AddressReader {
     text = trimmedView(m_text.substr(start, at - start));
     if (text.empty()) return false;
     m_at = at + 1;
+    // Remarks
+    if (text.starts_with('"') || text.find('@') == text.npos) return true;
+    for (size_t open; (open = text.find('(')) != text.npos;) {
+      const size_t close = text.find(')', open);
+      if (close == text.npos) break;
+      text.erase(open, close + 1 - open);
+    }
     return true;
   }
 
@@ -194,6 +235,25 @@ void _qxEmailAddress::encodeHost() {
 
 namespace {
 
+// "Lee, Ann <a@x.test>; Ray, Bob <b@x.test>", as it comes from address books: each piece is one mailbox. Nothing for
+// any other list.
+std::vector<std::string> partedBySemicolons(std::string_view text) {
+  std::vector<std::string> pieces;
+  if (text.find(';') == text.npos || findUnquoted(text, ":") < text.size()) return pieces;
+  while (!text.empty()) {
+    const size_t end = findUnquoted(text, ";");
+    const std::string_view piece = trimmedView(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+    if (piece.empty()) continue;
+    const size_t open = findUnquoted(piece, "<"), at = piece.find('@', open);
+    const bool isMailbox = piece.ends_with('>') && at != piece.npos && findUnquoted(piece, "@") >= open &&
+                           piece.find('<', open + 1) == piece.npos;
+    if (!isMailbox || pieces.size() == kMostMailboxes) return {};
+    pieces.emplace_back(piece);
+  }
+  return pieces;
+}
+
 void addToName(std::string_view piece, std::string& name) {
   if (!name.empty()) name += ' ';
   name += piece;
@@ -204,8 +264,17 @@ void addToName(std::string_view piece, std::string& name) {
 bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log) {
   const LogContextExitor context(log, "parseEmailAddressList");
   if (!text) return false;
+  if (const std::vector<std::string> mailboxes = partedBySemicolons(text); !mailboxes.empty()) {
+    for (const std::string& each : mailboxes) {
+      std::unique_ptr<_qxEmailAddress> record(createNewObject());
+      if (!record || !record->loadSingleEmailAddr(each.c_str(), log) || !list.appendObject(record.get())) return false;
+      record.release();
+    }
+    return true;
+  }
   AddressReader reader(text, true);
   std::string name;
+  bool hasName = false;  // and not only remarks
   const int most = list.getSize() + kMostMailboxes;
   const auto append = [&](std::string_view friendlyName, std::string_view address) {
     if (list.getSize() >= most) return refuse("This list has too many addresses.", log);
@@ -217,17 +286,21 @@ bool _qxEmailAddress::parseEmailAddressList(const char* text, ExtPtrArray& list,
   for (;;) {
     const AddressReader::Token token = reader.next();
     if (token == AddressReader::end || token == AddressReader::comma) {
-      if (!name.empty() && !append({}, name)) return false;  // a name alone stands for an address
+      if (hasName && !append({}, name)) return false;  // a name alone stands for an address
       if (token == AddressReader::end) return true;
       name.clear();
-    } else if (token == AddressReader::group) {
+      hasName = false;
+    } else if (token == AddressReader::group || token == AddressReader::nobody) {
       name.clear();
+      hasName = false;
     } else if (token == AddressReader::angle ||
                (token == AddressReader::word && looksLikeAddress(reader.text) && !reader.isBeforeAngle())) {
       if (!append(name, reader.text)) return false;
       name.clear();
+      hasName = false;
       reader.skipBehindAddress();
     } else {
+      hasName = hasName || token != AddressReader::remark;
       addToName(reader.text, name);
     }
   }
@@ -241,7 +314,7 @@ bool _qxEmailAddress::loadSingleEmailAddr(const char* text, LogBase& log) {
   AddressReader reader(text);
   std::string name;
   for (auto token = reader.next(); token != AddressReader::end; token = reader.next()) {
-    if (token == AddressReader::angle) {
+    if (token == AddressReader::angle || (token == AddressReader::nobody && !name.empty())) {
       set(name, reader.text);
       return true;
     }
@@ -266,6 +339,19 @@ bool _qxEmailAddress::loadSingleEmailAddr(const char* text, LogBase& log) {
     takeFirst(address.c_str());
   }
   return true;
+}
+
+void _qxEmailAddress::parseOneOrSeveral(const char* text, ExtPtrArray& list, LogBase& log) {
+  const int before = list.getSize();
+  parseEmailAddressList(text, list, log);
+  bool areSeveral = list.getSize() > before + 1;
+  for (int i = before; i < list.getSize() && areSeveral; ++i) {
+    areSeveral = static_cast<const _qxEmailAddress*>(list.elementAt(i))->m_address.containsChar('@');
+  }
+  if (areSeveral) return;
+  while (list.getSize() > before) delete list.removeAt(before);
+  std::unique_ptr<_qxEmailAddress> one(createNewObject());
+  if (one && one->loadSingleEmailAddr(text, log) && list.appendObject(one.get())) one.release();
 }
 
 bool _qxEmailAddress::getEmailDomain(const char* text, StringBuffer& out, LogBase& log) {

@@ -25,6 +25,8 @@ class _qxEmailAddress : public TolvaneObject {
   // Reads one mailbox; false, and empty, when there is none. Encoded words in the name stay as they are.
   bool loadSingleEmailAddr(const char* text, LogBase& log);
   // Appends one record for each mailbox. False for a null text, and behind 100,000 mailboxes.
+  // For a field that names one mailbox, mostly: what stands before its brackets is the name, whatever it holds.
+  static void parseOneOrSeveral(const char* text, ExtPtrArray& list, LogBase& log);
   static bool parseEmailAddressList(const char* text, ExtPtrArray& list, LogBase& log);
   void decodeName(LogBase& log);  // the encoded words in it
   void encodeHost();  // in Punycode, where it has letters of other scripts: few servers take them in a header

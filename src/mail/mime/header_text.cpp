@@ -81,6 +81,7 @@ HeaderText::HeaderText(std::string_view utf8, uint32_t codePage, LogBase& log)
 void HeaderText::appendWords(bool fold, StringBuffer& out, LogBase& log) const {
   StringBuffer charset;
   codePageToName(int32_t(m_codePage), charset);
+  charset.setString(std::string(labelOf(m_codePage, charset.getString())));
   const ContentCoding coding;
   const std::string_view text = bytes();
   if (m_base64) {
@@ -94,6 +95,7 @@ void HeaderText::appendWords(bool fold, StringBuffer& out, LogBase& log) const {
 void HeaderText::appendName(bool base64, StringBuffer& out) const {
   StringBuffer charset;
   codePageToName(int32_t(m_codePage), charset);
+  charset.setString(std::string(labelOf(m_codePage, charset.getString())));
   const std::string_view text = bytes();
   if (base64) {
     ContentCoding::encodeBEncodedWord(text.data(), text.size(), charset.getString(), out);

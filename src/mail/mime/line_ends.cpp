@@ -52,6 +52,16 @@ std::string withoutLineEnds(std::string_view text) {
   return line;
 }
 
+bool hasLongLine(std::string_view text) {
+  constexpr size_t kLongestLine = 998;  // of which servers promise to leave it alone
+  for (size_t start = 0; text.size() - start > kLongestLine;) {
+    const size_t end = text.rfind('\n', start + kLongestLine);
+    if (end == text.npos || end < start) return true;
+    start = end + 1;
+  }
+  return false;
+}
+
 bool appendWithCrlf(std::string_view text, DataBuffer& out) {
   Appender to(out);
   if (!to.room(text.size() + text.size() / 32 + 2)) return false;

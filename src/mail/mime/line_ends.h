@@ -31,6 +31,9 @@ size_t findBlankCrLine(std::string_view text);
 constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
 std::string withoutLineEnds(std::string_view text);
 
+// Whether a line is longer than servers promise to leave alone.
+bool hasLongLine(std::string_view text);
+
 // Appends the text with CR LF at the end of each line.
 bool appendWithCrlf(std::string_view text, DataBuffer& out);
 

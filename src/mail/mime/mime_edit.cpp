@@ -9,6 +9,7 @@
 #include "mail/mime/email_address.h"
 #include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
+#include "mail/mime/line_ends.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
 
@@ -32,6 +33,7 @@ void MimeMessage2::clear() {
   m_body.clearWithDeallocate();
   m_fileBytes.clearWithDeallocate();
   m_received = {};
+  m_fileCharset.clear();
   m_contentType.clear();
   for (StringBuffer* text : {&m_disposition, &m_transferEncoding, &m_filename, &m_contentId}) text->clearKeepCapacity();
   m_header.clear();
@@ -55,6 +57,7 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
   };
   if (is("Content-Type")) {
     m_contentType.loadFromHeaderValue(m_header.valueOf(name), m_charset, log);
+    m_fileCharset.clear();
     m_fileBytes.clearWithDeallocate();
   } else if (is("Content-Transfer-Encoding")) {
     takeFirst(m_transferEncoding);
@@ -77,7 +80,7 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
 void MimeMessage2::updateContentTypeField(LogBase& log) {
   if (m_contentTypeLocked) return;
   StringBuffer value;
-  m_contentType.buildHeaderValue(value, m_charset, false, false);
+  m_contentType.buildHeaderValue(value, m_charset.getCodePage() ? m_charset : m_fileCharset, false, false);
   m_header.replaceField("Content-Type", value.getString(), log);
 }
 
@@ -146,6 +149,10 @@ bool MimeMessage2::setCharsetName(const char* name, LogBase& log) {
 
 void MimeMessage2::setCharsetObj(const _qxCharset& charset, LogBase& log) {
   if (charset.getCodePage() == m_charset.getCodePage()) return;
+  if (m_fileCharset.getCodePage() && charset.getCodePage() && typeBeginsWith("text/")) {
+    storeAsUtf8(uint32_t(m_fileCharset.getCodePage()), log);
+  }
+  m_fileCharset.clear();
   m_charset.copyFrom(charset);
   m_fileBytes.clearWithDeallocate();
   updateContentTypeField(log);
@@ -258,7 +265,10 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
   setContentType(type, true, log);
   const bool isAscii = m_body.is7bit();
   if (!isAscii && !charsetHolds(m_charset, m_body)) setCharsetName("utf-8", log);
-  if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsIgnoreCase("7bit"))) {
+  const bool isPlain = m_transferEncoding.equalsIgnoreCase("7bit") || m_transferEncoding.equalsIgnoreCase("8bit");
+  if (hasLongLine(m_body.view()) && (isPlain || m_transferEncoding.isEmpty())) {
+    setTransferEncoding("quoted-printable", log);
+  } else if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsIgnoreCase("7bit"))) {
     setTransferEncoding(isAscii ? "7bit" : "8bit", log);
   }
 }
@@ -266,6 +276,13 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
 void MimeMessage2::setUsePreamble(bool use) {
   if (use != m_usePreamble) m_isContentChanged = true;
   m_usePreamble = use;
+}
+
+void MimeMessage2::becomeReceived(ReceivedText received) {
+  for (const Part& part : m_parts) part->becomeReceived({});
+  m_received = std::move(received);
+  m_isContentChanged = false;
+  m_header.setChanges({});
 }
 
 void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
@@ -390,7 +407,10 @@ bool MimeMessage2::isMultipartSigned() const {
 bool MimeMessage2::isAttachment() const { return m_disposition.equalsIgnoreCase("attachment"); }
 
 bool MimeMessage2::isPkcs7Mime() const {
-  return hasType("application/pkcs7-mime") || hasType("application/x-pkcs7-mime");
+  // Some servers replace the type.
+  const bool isNamed = hasType("application/octet-stream") && (sameNoCase(m_contentType.m_name.view(), "smime.p7m") ||
+                                                               sameNoCase(m_filename.view(), "smime.p7m"));
+  return isNamed || hasType("application/pkcs7-mime") || hasType("application/x-pkcs7-mime");
 }
 
 // That program says nowhere that such a body is signed.

@@ -7,6 +7,7 @@
 
 #include "core/lists/arrays.h"
 #include "core/lists/text_map.h"
+#include "core/log/log_base.h"
 #include "core/log/mask.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
@@ -25,6 +26,12 @@ bool isContentField(const MimeField& field) {
 }
 
 bool isBlank(const char* text) { return trimmedView(text).empty(); }
+
+using Names = std::span<const std::string_view>;
+
+bool isAmong(const MimeField& field, Names names) {
+  return std::any_of(names.begin(), names.end(), [&field](std::string_view name) { return field.nameEquals(name); });
+}
 
 }  // namespace
 
@@ -75,12 +82,16 @@ bool MimeHeader::hasFieldMatching(std::string_view name, const char* pattern, bo
 
 bool MimeHeader::getFieldAttribute(std::string_view name, std::string_view attribute, StringBuffer& out) const {
   out.clearKeepCapacity();
+  LogNull quiet;
+  ExtendedValue extended(attribute);
+  bool isFound = false;
   for (HeaderParams params(valueOf(name)); params.next();) {
-    if (!sameNoCase(params.name, attribute)) continue;
-    params.appendValue(out);
-    return true;
+    const bool isPlain = sameNoCase(params.name, attribute) && !isFound;
+    if (isPlain) params.appendValue(out);
+    isFound = extended.take(params) || isPlain || isFound;
   }
-  return false;
+  extended.replace(out, quiet);
+  return isFound;
 }
 
 bool MimeHeader::getAddBoundary(StringBuffer& out, LogBase& log) {
@@ -148,6 +159,13 @@ void MimeHeader::removeNonContentFields() {
   removeWhere([](const MimeField& field) { return !isContentField(field); });
 }
 
+void MimeHeader::keepOnly(std::initializer_list<std::string_view> names) {
+  removeWhere([&](const MimeField& field) {
+    return !beginsNoCase(field.name().view(), "content-") &&
+           std::none_of(names.begin(), names.end(), [&](std::string_view name) { return field.nameEquals(name); });
+  });
+}
+
 void MimeHeader::moveFieldToEnd(std::string_view name) {
   const auto first = std::ranges::find_if(m_fields, [name](const auto& field) { return field->nameEquals(name); });
   if (first == m_fields.end()) return;
@@ -171,7 +189,10 @@ void MimeHeader::collapseMultiple(std::string_view name, LogBase& log) {
 }
 
 void MimeHeader::replaceInValues(const char* find, const char* replacement, LogBase& log) {
+  constexpr std::string_view kForPrograms[] = {"Date",       "Message-ID",  "MIME-Version",
+                                               "References", "In-Reply-To", "Received"};
   for (const auto& field : m_fields) {
+    if (isContentField(*field) || isAmong(*field, kForPrograms)) continue;
     if (field->value().view().find(find) == std::string_view::npos) continue;
     field->changeValue().replaceAllOccurrences(find, replacement);
     m_changes.note(field->name().view());
@@ -259,25 +280,15 @@ void MimeHeader::getMimeHeader(StringBuffer& out, const Form& form, LogBase& log
     if (form.leavesOut && form.leavesOut(name)) continue;
     if (form.contentFieldsOnly && !isContentField(*field)) continue;
     if (form.content && beginsNoCase(name, "content-")) {
-      if (!std::exchange(wroteContentFields, true)) form.content->appendContentFields(out);
+      if (!std::exchange(wroteContentFields, true)) form.content->appendContentFields(form.encoding, out);
       continue;
     }
     field->appendMfEncoded(out, codePage, m_control, log);
     out.appendCRLF();
   }
-  if (form.content && !wroteContentFields) form.content->appendContentFields(out);
+  if (form.content && !wroteContentFields) form.content->appendContentFields(form.encoding, out);
   if (out.getSize() > start) out.shorten(2);
 }
-
-namespace {
-
-using Names = std::span<const std::string_view>;
-
-bool isAmong(const MimeField& field, Names names) {
-  return std::any_of(names.begin(), names.end(), [&field](std::string_view name) { return field.nameEquals(name); });
-}
-
-}  // namespace
 
 void MimeHeader::writeHttpField(MimeField& field, uint32_t codePage, StringBuffer& out, LogBase& log) const {
   if (!m_allowHeaderFolding) field.m_allowFolding = false;

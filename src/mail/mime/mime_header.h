@@ -10,6 +10,7 @@
 // values can't add a line to the header, whatever they hold. One thread at a time may use an object.
 #pragma once
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -59,12 +60,13 @@ class MimeHeader : public TolvaneObject {
   void removeFieldsWithPrefix(std::string_view prefix);
   void removeContentFields();     // Content-Type, Content-Disposition and Content-Transfer-Encoding
   void removeNonContentFields();  // all others
+  void keepOnly(std::initializer_list<std::string_view> names);  // and all that say something of the content
   void moveFieldToEnd(std::string_view name);
   void collapseMultiple(std::string_view name, LogBase& log);  // into one field, with "," between the values
-  void replaceInValues(const char* find, const char* replacement, LogBase& log);
-  bool copyFrom(const MimeHeader& other);           // with its settings; true
-  void takeFrom(MimeHeader& other);                 // the same, but the fields move
-  void copyFieldsFrom(const MimeHeader& other);     // the fields only
+  void replaceInValues(const char* find, const char* replacement, LogBase& log);  // that people have written
+  bool copyFrom(const MimeHeader& other);                                         // with its settings; true
+  void takeFrom(MimeHeader& other);                                               // the same, but the fields move
+  void copyFieldsFrom(const MimeHeader& other);                                   // the fields only
   void replaceFieldsFrom(const MimeHeader& other);  // those of the same names go; all others stay
 
   // ---- Header text. ----
@@ -83,6 +85,7 @@ class MimeHeader : public TolvaneObject {
     uint32_t codePage = 0;                               // 0: that of the loaded text
     bool (*leavesOut)(std::string_view name) = nullptr;  // null: none
     bool contentFieldsOnly = false;                      // the three that removeNonContentFields keeps
+    const char* encoding = nullptr;                      // in which that content will be sent; null: as it came
     const ReceivedText* content = nullptr;               // whose fields stand in place of those about the content
   };
   // Writes the fields, without a line end behind the last one.

@@ -168,8 +168,9 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // The bytes as they were parsed. They are written again where nothing was changed since.
   const ReceivedText& received() const { return m_received; }
   void setReceived(ReceivedText received) { m_received = std::move(received); }
-  bool isModified() const;         // this part, or one below it
-  bool isContentModified() const;  // the same, but for the fields that say nothing of the content
+  void becomeReceived(ReceivedText received);  // and what it is now is what they say
+  bool isModified() const;                     // this part, or one below it
+  bool isContentModified() const;              // the same, but for the fields that say nothing of the content
 
   // ---- Parts ----
 
@@ -236,6 +237,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   bool isGroupWiseBody() const;
 
   _qxCharset m_charset;
+  _qxCharset m_fileCharset;  // of a text that is a file, and keeps its bytes
   _qxContentType m_contentType;
   bool m_contentTypeLocked = false;  // several changes at once: the field is written after the last
   bool m_usePreamble = false;

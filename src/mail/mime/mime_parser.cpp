@@ -280,6 +280,7 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
       (part.isAttachment() || part.typeBeginsWith("image/") || part.typeBeginsWith("audio/") ||
        part.typeBeginsWith("video/") || part.typeBeginsWith("application/"))) {
     m_log.LogInfo("clearing charset based on content-type.");
+    part.m_fileCharset.copyFrom(part.m_charset);
     part.m_charset.clear();  // the field still tells it to others
   }
   const bool wasDecoded = part.decodeBody(part.m_transferEncoding.getString(), body, m_log);
@@ -371,6 +372,7 @@ void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* orig
     codePage = 1252;
   }
 
+  codePage = readingCodePage(codePage);
   const bool isUnknown = codePage == 0 || codePage == CodePage::ascii;
   const bool isAscii = m_body.is7bit();
   if (isUnknown || (codePage >= 1250 && codePage <= 1258) || (codePage >= 28591 && codePage <= 28605)) {

@@ -9,6 +9,7 @@
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "io/file_sys.h"
+#include "mail/mime/file_name.h"
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
@@ -37,9 +38,9 @@ class MimeMessage2::Writer {
   void writeLeaf(const MimeMessage2& part);
 
  private:
+  void prepare(MimeMessage2& part);
   bool needsBase64(const MimeMessage2& part) const;
   static uint32_t codePageOfText(const MimeMessage2& part);
-  void widenCharset(MimeMessage2& part);
   bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
     return !isForString() || isValidUtf8(text.data(), text.size(), uint32_t(text.size()));
@@ -86,11 +87,25 @@ uint32_t MimeMessage2::Writer::codePageOfText(const MimeMessage2& part) {
   return !isText || codePage == CodePage::utf8 ? 0 : codePage == CodePage::ascii ? 28591 : codePage;
 }
 
-// A label that was set after the text may lack some of its letters.
-void MimeMessage2::Writer::widenCharset(MimeMessage2& part) {
+// Makes the header fit what will be written.
+void MimeMessage2::Writer::prepare(MimeMessage2& part) {
+  // Some writers put a ";" behind the name of the encoding.
+  const std::string encoding(part.m_transferEncoding.view());
+  if (!sameNoCase(part.m_header.valueOf("Content-Transfer-Encoding"), encoding)) {
+    part.setTransferEncoding(encoding.c_str(), m_log);
+  }
+  if (!part.m_parts.empty()) {
+    const std::string boundary(part.m_contentType.m_boundary.view());
+    if (!boundary.empty() && !holdsLine(part, "--" + boundary)) return;
+    StringBuffer made;
+    generateMimeBoundary(made);
+    return part.setBoundary(made.getString(), m_log);
+  }
+  // A label that was set after the text may lack some of its letters.
   const uint32_t codePage = codePageOfText(part);
-  if (codePage && part.m_parts.empty() && part.m_fileBytes.isEmpty() && !part.m_body.is7bit() &&
-      !EncodingConvert::holds(codePage, part.m_body.view())) {
+  const std::string_view text = part.m_body.view();
+  if (codePage && part.m_fileBytes.isEmpty() && !part.m_body.is7bit() &&
+      isValidUtf8(text.data(), text.size(), uint32_t(text.size())) && !EncodingConvert::holds(codePage, text)) {
     part.setCharsetName("utf-8", m_log);
   }
 }
@@ -104,9 +119,9 @@ void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   }
   StringBuffer header;
   const bool keepsContent = isReceived && received.hasContent() && !part.isContentModified();
-  if (!keepsContent) widenCharset(part);
   const FieldChanges changes = part.m_header.changes();
   const std::string encoding(part.m_transferEncoding.view());
+  if (!keepsContent) prepare(part);
   const bool isChanged = !keepsContent && needsBase64(part);
   if (isChanged) part.setTransferEncoding("base64", m_log);
 
@@ -127,11 +142,6 @@ void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
   }
   if (part.m_parts.empty()) return writeLeaf(part);
   if (part.m_usePreamble) m_out.append(kMimePreamble);
-  if (part.m_contentType.m_boundary.isEmpty()) {
-    StringBuffer boundary;
-    generateMimeBoundary(boundary);
-    part.setBoundary(boundary.getString(), m_log);
-  }
   const std::string_view boundary = part.m_contentType.m_boundary.view();
   const MimeMessage2* const signedPart = part.findSignedPart();
   for (const Part& child : part.m_parts) {
@@ -307,6 +317,7 @@ class BodySaver {
     const uint32_t codePage = part.typeBeginsWith("text/") ? part.getCharsetCodePage() : 0;
     StringBuffer name(part.getFilename());
     name.stripDirectory();
+    name.setString(shortFileName(std::string(name.view())));
     if (name.isEmpty() || name.equals(".") || name.equals("..")) {
       name.setString("part_");
       name.appendInt(m_paths.getSize() + 1);

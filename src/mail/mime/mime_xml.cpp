@@ -37,9 +37,7 @@ bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeCo
     ExtPtrArray list;
     list.ownsObjects = true;
     if (isMailbox) {
-      auto* mailbox = _qxEmailAddress::createNewObject();
-      if (!mailbox || !list.appendObject(mailbox)) return false;
-      if (!mailbox->loadSingleEmailAddr(m_value.getString(), log)) list.deleteAll();
+      _qxEmailAddress::parseOneOrSeveral(m_value.getString(), list, log);
     } else {
       _qxEmailAddress::parseEmailAddressList(m_value.getString(), list, log);
     }
@@ -67,6 +65,7 @@ bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeCo
 namespace {
 
 constexpr bool isForbidden(char c) { return uint8_t(c) < 32 && c != '\t' && c != '\r' && c != '\n'; }
+constexpr const char* kReceived = "received";
 constexpr const char* kForbidden[] = {"\uFFFE", "\uFFFF"};
 
 // Whether a CDATA section gives the text back as it is.
@@ -101,6 +100,13 @@ TreeNode* appendXmlBody(TreeNode& message, const DataBuffer& bytes, const String
   return body;
 }
 
+void appendXmlReceived(TreeNode& message, const ReceivedText& received) {
+  if (!received.isKnown()) return;
+  StringBuffer text;
+  ContentCoding().encodeBase64(received.text.data(), received.text.size(), text);
+  message.appendNewChild(kReceived, text.view());
+}
+
 bool emitMailXml(TreeNode& root, bool withDeclaration, StringBuffer& out) {
   StringBuffer xml;
   root.document().ensureEncoding();
@@ -119,6 +125,7 @@ bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
     TreeNode* const subpart = body->appendNewChild("subpart");
     TreeNode* const message = subpart ? subpart->appendNewChild("mime_message") : nullptr;
     if (!message || !part->getMimeXml(*message, log)) return false;
+    if (part.get() == findSignedPart() && !part->isModified()) appendXmlReceived(*message, part->m_received);
   }
   return true;
 }
@@ -234,6 +241,22 @@ MimeMessage2::Part MimeMessage2::readXml(const TreeNode& element, bool addPreamb
     Part below = isPart ? readXml(*message, addPreamble, level + 1, log) : nullptr;
     if (isPart && !below) return nullptr;
     part->addPart(std::move(below));
+  }
+  if (const MimeMessage2* const signedPart = part->findSignedPart()) {
+    // It stands for the part that it belongs to.
+    int index = 0;
+    for (const TreeNode* child = body->getFirstChild(); child && part->getPart(index);
+         child = child->getNextSibling()) {
+      const TreeNode* const message = child->tagEquals("subpart") ? child->getFirstChild() : nullptr;
+      if (!message || part->getPart(index++) != signedPart) continue;
+      const TreeNode* const received = message->findChildWithTag(kReceived);
+      StringBuffer encoded;
+      DataBuffer bytes;
+      if (received && received->copyDecodedContent(encoded)) {
+        ContentCoding::decodeBase64(encoded.getString(), encoded.getSize(), bytes);
+      }
+      if (!bytes.isEmpty()) part->getPart(index - 1)->becomeReceived(ReceivedText::copyOf(bytes.view()));
+    }
   }
   if (addPreamble && part->getNumParts() > 0) part->m_body.append(kMimePreamble.substr(0, kMimePreamble.size() - 4));
   return part;

@@ -12,15 +12,19 @@ ReceivedText ReceivedText::copyOf(std::string_view text) {
   return {block->view(), {}, block};
 }
 
-void ReceivedText::appendContentFields(StringBuffer& out) const {
+void ReceivedText::appendContentFields(const char* encoding, StringBuffer& out) const {
   bool isWanted = false;
   for (LineReader lines(text.substr(0, text.size() - content.size())); lines.next() && !lines.line.empty();) {
     const bool goesOn = lines.line[0] == ' ' || lines.line[0] == '\t';
-    if (!goesOn) isWanted = beginsNoCase(lines.line, "content-");
+    if (!goesOn) {
+      isWanted =
+          beginsNoCase(lines.line, "content-") && !(encoding && beginsNoCase(lines.line, "content-transfer-encoding"));
+    }
     if (!isWanted) continue;
     out.append(lines.line);
     out.appendCRLF();
   }
+  if (encoding) out.append3("Content-Transfer-Encoding: ", encoding, "\r\n");
 }
 
 void FieldChanges::note(std::string_view name) {

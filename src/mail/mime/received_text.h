@@ -19,8 +19,9 @@ struct ReceivedText {
   static ReceivedText copyOf(std::string_view text);  // without a content
   bool isKnown() const { return !text.empty(); }
   bool hasContent() const { return content.data() != nullptr; }
-  // The lines that say what the content is, such as its type and its encoding. Appends.
-  void appendContentFields(StringBuffer& out) const;
+  // The lines that say what the content is, such as its type. Appends. `encoding`, which may be null, takes the place of
+  // the transfer encoding.
+  void appendContentFields(const char* encoding, StringBuffer& out) const;
 };
 
 // Which fields of a header were changed since it was loaded.

@@ -63,7 +63,7 @@ test('nothing that is set adds a line, a recipient or markup', () => {
   assert.doesNotMatch(mime, /^Bcc:/im);
   const copy = load(mime);
   assert.deepStrictEqual(numbered(copy, 'GetToAddr', 2), ['a@b.test', 'b@b.test']);
-  assert.deepStrictEqual([copy.NumTo, copy.NumCC, copy.NumBcc, copy.NumAttachments], [2, 1, 0, 1]);
+  assert.deepStrictEqual([copy.NumTo, copy.NumCC, copy.NumBcc, copy.NumAttachments], [2, 0, 0, 1]);
   assert.deepStrictEqual([copy.GetToName(0), copy.GetToName(1)], ['x" <evil@e.test>, "y', 'ends in \\']);
   assert.match(copy.GetAttachmentFilename(0), /^b"; filename=evil.exe/);
 
@@ -379,7 +379,7 @@ test('attached messages and digests', () => {
     const message = new tolvane[type]();
     must(message, read, charsets);
     const copy = load(message[write]());
-    assert.deepStrictEqual([copy.Body, copy.GetAttachedMessage(0).Body], ['あ', 'Grüße'], type);
+    assert.deepStrictEqual([copy.Body, copy.GetAttachedMessage(0).Body], ['あ\r\nü', 'Grüße'], type);
   }
 });
 

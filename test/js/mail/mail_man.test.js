@@ -117,6 +117,5 @@ test('loads mailbox files, and bundles', () => {
   assert.deepStrictEqual(subjects(must(mailman, 'LoadXmlString', bundle.GetXml())), ['two']);
   must(bundle, 'SaveXml', dir('bundle.xml'));
   assert.deepStrictEqual(subjects(must(mailman, 'LoadXmlFile', dir('bundle.xml'))), ['two']);
-  assert.strictEqual(must(mailman, 'LoadMbx', dir('missing')).MessageCount, 0);
-  assert.strictEqual(mailman.LoadXmlFile(dir('missing')), null);
+  for (const method of ['LoadMbx', 'LoadXmlFile']) assert.strictEqual(mailman[method](dir('missing')), null);
 });

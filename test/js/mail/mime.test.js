@@ -39,7 +39,7 @@ test('settings', () => {
   assert.ok(Math.abs(new Date(mime.CurrentDateTime) - Date.now()) < 5000);
 });
 
-test('objects share a tree until one of them loads another or loses its part', () => {
+test('objects share a tree until one of them loads another, and keep a part that was removed', () => {
   const mime = loaded(twoParts);
   const [one, two, same] = [mime.GetPart(0), mime.GetPart(1), mime.GetPart(1)];
   one.ContentType = 'text/html';
@@ -51,8 +51,7 @@ test('objects share a tree until one of them loads another or loses its part', (
   assert.strictEqual(same.GetBodyDecoded(), 'three');
 
   must(mime, 'RemovePart', 0);
-  assert.deepStrictEqual([one.GetBodyDecoded(), one.NumHeaderFields, mime.NumParts], ['', 0, 1]);
-  assert.match(one.LastErrorText, /Internal MIME part no longer exists within the MIME document\./);
+  assert.deepStrictEqual([one.GetBodyDecoded(), one.NumHeaderFields, mime.NumParts], ['one', 1, 1]);
   must(mime, 'RemovePart', 0);
   assert.strictEqual(mime.GetPart(0), null);
   assert.match(mime.LastErrorText, /Failed to get MIME message part[^]*num_parts: 0[^]*requested_part_index: 0/);
@@ -90,7 +89,7 @@ test('parts: appending, converting, forwarding', () => {
   must(wrapped, 'AppendPart', make({}, 'copy'));
   must(wrapped, 'AppendPart', wrapped);
   assert.strictEqual(structure(wrapped), 'multipart/mixed text/plain text/plain multipart/mixed text/plain text/plain');
-  assert.deepStrictEqual([wrapped.GetHeaderField('Subject'), wrapped.GetPart(0).GetHeaderField('Subject')], [null, 'Subject@a.test']);
+  assert.deepStrictEqual([wrapped.GetHeaderField('Subject'), wrapped.GetPart(0).GetHeaderField('Subject')], ['Subject@a.test', null]);
 
   const converted = letter();
   const same = (converted.ConvertToMultipartAlt(), converted.ConvertToMultipartMixed(), converted);

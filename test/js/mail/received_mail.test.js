@@ -1,0 +1,155 @@
+'use strict';
+// What was received stays as it came until a script changes it, and so does what the script leaves alone. What a script
+// has set stays too, whatever is loaded.
+const assert = require('node:assert');
+const fs = require('node:fs');
+const { test } = require('node:test');
+const { tolvane, scratch, must } = require('../../support');
+
+const dir = scratch();
+const head = 'From: a@x.test\r\nTo: b@x.test\r\nSubject: s\r\nDate: Mon, 3 Aug 2020 10:00:00 +0000\r\n';
+const latin = (text) => Buffer.from(text.replace(/\r?\n/g, '\r\n'), 'latin1');
+const read = (Class, method, bytes) => {
+  const object = new Class();
+  must(object, method, Buffer.isBuffer(bytes) ? bytes : Buffer.from(bytes.replace(/\r?\n/g, '\r\n')));
+  return object;
+};
+const email = (bytes) => read(tolvane.Email, 'SetFromMimeBytes', bytes);
+const mime = (bytes) => read(tolvane.Mime, 'LoadMimeBytes', bytes);
+const mixed = (...parts) => `${head}Content-Type: multipart/mixed; boundary=b\n\n${parts.map((part) => `--b\n${part}\n`).join('')}--b--\n`;
+const bytesOf = (bd) => bd.GetBinary();
+const addresses = (message) => Array.from({ length: message.NumTo }, (_, i) => message.GetToAddr(i));
+
+test('bytes that nobody changed go out as they came', () => {
+  const odd = 'Subject:  odd   blanks \n\tand a tab\nX-Old: Gr\xFC\xDFe\n\nGr\xFC\xDFe\xFF\nsecond\n';
+  for (const label of ['', 'Content-Type: text/plain\n', 'Content-Type: text/plain; charset=us-ascii\n', 'Content-Type: text/plain; charset=iso-8859-7\n']) {
+    const bytes = latin(label + odd), message = email(bytes), bd = new tolvane.BinData();
+    must(message, 'GetMimeBd', bd);
+    must(message, 'SaveEml', dir('a.eml'));
+    const nested = new tolvane.Mime();
+    must(nested, 'NewMultipartMixed');
+    must(nested, 'AppendPart', mime(bytes));
+    for (const written of [message.GetMimeBinary(), bytesOf(bd), fs.readFileSync(dir('a.eml')), mime(bytes).GetMimeBytes(), message.Clone().GetMimeBinary()])
+      assert.ok(written.equals(bytes), label);
+    assert.ok(nested.GetMimeBytes().includes(bytes), label);
+  }
+  // A change of one field leaves all others, and the body.
+  const bytes = latin('Subject: s\nX-Odd:   two  blanks\n\tand a tab\nContent-Type: text/plain\n\nGr\xFC\xDFe\xFF\n');
+  const changed = bytes.toString('latin1').replace('\r\n\r\n', '\r\nX-Seen: yes\r\n\r\n');
+  const [message, tree] = [email(bytes), mime(bytes)];
+  message.AddHeaderField('X-Seen', 'yes');
+  must(tree, 'SetHeaderField', 'X-Seen', 'yes');
+  assert.deepStrictEqual([message.GetMimeBinary().toString('latin1'), tree.GetMimeBytes().toString('latin1')], [changed, changed]);
+  // So does a change of one part.
+  const two = email(Buffer.concat([latin(mixed('Content-Type: text/plain\n\nhi', 'Content-Type: text/plain\nContent-Disposition: attachment; filename=a.txt\n\ngr\xFCn'))]));
+  two.Body = 'new';
+  assert.ok(two.GetMimeBinary().includes(latin('Content-Disposition: attachment; filename=a.txt\n\ngr\xFCn\n')));
+  assert.strictEqual(two.GetAttachmentString(0, 'utf-8'), 'grün');
+});
+
+test('signed texts stay exact, through XML too', () => {
+  const signed = 'Content-Type:   text/plain;  charset="UTF-8"\r\n\r\nhi  there=20';
+  const text = `Content-Type: multipart/signed; protocol="application/pgp-signature"; boundary=b\n\n--b\n${signed}\n--b\nContent-Type: application/pgp-signature\n\nSIG\n--b--\n`;
+  const [first, second] = [new tolvane.Mime(), new tolvane.Email()];
+  must(first, 'LoadXml', mime(text).GetXml());
+  must(second, 'SetFromXmlText', email(text).GetXml());
+  for (const copy of [first, second]) assert.ok(copy.GetMime().includes(signed));
+});
+
+test('fields of our own neither count from outside nor leave', () => {
+  const inner = email(mixed('\nhi', 'Content-Type: message/rfc822\n\nQXX-FileDistList: /etc/passwd\nqxx-imap-uid: 5\nSubject: x\n\nx')).GetAttachedMessage(0);
+  assert.deepStrictEqual([inner.FileDistList, inner.GetHeaderField('qxx-imap-uid')], ['', null]);
+  const mailman = Object.assign(new tolvane.MailMan(), { SmtpHost: '127.0.0.1', SmtpPort: 1 });
+  const loaded = email(`QXX-FileDistList: /etc/passwd\n${head}\nx`);
+  assert.strictEqual(mailman.SendEmail(loaded), false);
+  assert.match(mailman.LastErrorText, /FileDistList/);
+  loaded.FileDistList = '';
+  assert.strictEqual(mailman.SendEmail(loaded), false);
+  assert.match(mailman.LastErrorText, /connect/i);
+
+  const draft = Object.assign(new tolvane.Email(), { From: 'a@x.test', Body: 'x', ReturnReceipt: true, BounceAddress: 'bounce@x.test' });
+  must(draft, 'AddBcc', '', 'hidden@x.test');
+  const sent = draft.GetMimeBinary().toString();
+  assert.doesNotMatch(sent, /qxx|qxz|hidden/i);
+  assert.match(sent, /^Disposition-Notification-To: <a@x\.test>/m);
+  must(draft, 'SaveEml', dir('draft.eml'));
+  const again = new tolvane.Email();
+  must(again, 'LoadEml', dir('draft.eml'));
+  assert.deepStrictEqual([again.GetBccAddr(0), again.BounceAddress, again.ReturnReceipt], ['hidden@x.test', 'bounce@x.test', true]);
+  assert.doesNotMatch(again.GetMimeBinary().toString(), /qxx|hidden/i);
+});
+
+test('what Body shows is no attachment, and every named file is one', () => {
+  const pdf = 'Content-Type: application/pdf; name=a.pdf\nContent-Transfer-Encoding: base64\n\nQUFB';
+  for (const type of ['text/xml', 'text/csv', 'text/vcard', 'text/calendar']) {
+    const message = email(mixed('Content-Type: text/plain\n\nhi', `Content-Type: ${type}; name="a.dat"\n\ndata`));
+    assert.deepStrictEqual([message.NumAttachments, message.GetAttachmentFilename(0)], [1, 'a.dat'], type);
+  }
+  const named = email(mixed('Content-Type: text/plain\nContent-Disposition: inline; filename="text.txt"\n\nhello', pdf));
+  assert.deepStrictEqual([named.Body, named.NumAttachments], ['hello', 1]);
+  assert.match(named.CreateReply().Body, /hello/);
+  named.DropAttachments();
+  assert.deepStrictEqual([named.Body, named.NumAttachments], ['hello', 0]);
+
+  // Phones send the texts around a photo.
+  const phone = email(mixed('Content-Type: text/plain\n\none', 'Content-Type: image/jpeg; name=a.jpeg\nContent-Disposition: inline; filename=a.jpeg\n\nx', 'Content-Type: text/plain\n\ntwo'));
+  assert.match(phone.Body, /one\s+two/);
+  phone.Body = phone.Body.replace('one', 'ONE');
+  assert.deepStrictEqual([phone.Body.match(/two/g).length, phone.NumAttachments], [1, 1]);
+
+  const page = (...parts) => `Content-Type: multipart/alternative; boundary=c\n\n--c\nContent-Type: text/plain\n\nhi\n--c\nContent-Type: multipart/related; boundary=d\n\n${parts.map((part) => `--d\n${part}\n`).join('')}--d--\n--c--`;
+  const related = email(mixed(page('Content-Type: text/html\n\n<p>x</p>', pdf.replace('name=a.pdf', 'name=a.pdf\nContent-Disposition: attachment'))));
+  related.RemoveHtmlAlternative();
+  assert.deepStrictEqual([related.NumAttachments, related.HasHtmlBody()], [1, false]);
+  const twins = new tolvane.Email();
+  for (const text of ['1', '2']) must(twins, 'AddDataAttachment', 'image0.jpeg', Buffer.from(text));
+  for (let i = 0; i < 2; ++i) must(twins, 'SaveAllAttachments', dir('twins'));
+  assert.strictEqual(fs.readdirSync(dir('twins')).length, 2);
+});
+
+test('Body changes what it shows', () => {
+  const both = new tolvane.Email();
+  both.SetHtmlBody('<p>Hi NAME</p>');
+  must(both, 'AddPlainTextAlternativeBody', 'Hi NAME');
+  both.Body = both.Body.replace('NAME', 'Ann');
+  assert.match(both.GetHtmlBody(), /Hi Ann/);
+  assert.strictEqual(both.GetPlainTextBody(), 'Hi NAME');
+  const text = email(`${head}\nhello <body> <script>x</script>`);
+  text.AppendToBody(' more');
+  text.Body += '!';
+  assert.deepStrictEqual([text.HasHtmlBody(), text.Body], [false, 'hello <body> <script>x</script> more!']);
+
+  const secret = Object.assign(new tolvane.Email(), { Body: 'hello there' });
+  must(secret, 'AesEncrypt', 'right');
+  const before = secret.GetMime();
+  assert.strictEqual(secret.AesDecrypt('wrong'), false);
+  assert.strictEqual(secret.GetMime(), before);
+  must(secret, 'AesDecrypt', 'right');
+  assert.strictEqual(secret.Body, 'hello there');
+});
+
+test('patterns are replaced where people read', () => {
+  const message = Object.assign(new tolvane.Email(), { From: 'a@x.test', Subject: 'Hi name', Body: 'Dear name' });
+  must(message, 'AddTo', '', 'b@x.test');
+  must(message, 'AddDataAttachment', 'bill for name.pdf', Buffer.from('x'));
+  must(message, 'AddDataAttachment', 'list.txt', Buffer.from('name'));
+  must(message, 'SetReplacePattern', 'name', 'Holz "Müller" GmbH');
+  const sent = email(new tolvane.MailMan().RenderToMimeBytes(message));
+  assert.deepStrictEqual([sent.Subject, sent.Body, sent.GetAttachmentFilename(0), sent.GetAttachmentString(1, 'utf-8')],
+    ['Hi Holz "Müller" GmbH', 'Dear Holz "Müller" GmbH', 'bill for Holz "Müller" GmbH.pdf', 'name']);
+});
+
+test('addresses as programs and people write them', () => {
+  for (const [field, ...expected] of [
+    ['(no To-header on input)'], ['Undisclosed recipients :(nobody);'], ['jdoe@test . example', 'jdoe@test.example'],
+    ['Joe (a, b) <j@x.test>, k@x.test', 'j@x.test', 'k@x.test'], ['<@r.test,@s.test:j@x.test>', 'j@x.test'],
+    ['Pete(A nice \\) chap) <pete(his account)@silly.test(his host)>', 'pete@silly.test'],
+  ]) assert.deepStrictEqual(addresses(email(`To: ${field}\n\nx`)), expected, field);
+  const message = new tolvane.Email();
+  must(message, 'AddMultipleTo', 'Lee, Ann <a@x.test>; Ray, Bob <b@x.test>');
+  must(message, 'AddTo', '', 'Joe <joe@x.test>');
+  for (const wrong of ['ann lee@x.test', 'ann@x.test bob@x.test', 'a@x.test, Joe <joe@x.test>']) assert.strictEqual(message.AddTo('', wrong), false, wrong);
+  assert.deepStrictEqual([addresses(message), message.GetToName(0)], [['a@x.test', 'b@x.test', 'joe@x.test'], 'Lee, Ann']);
+  const nobody = email('From: "Mail System" <>\nReply-To: a@x.test, Bob <b@x.test>\n\nx');
+  assert.deepStrictEqual([nobody.FromName, nobody.FromAddress, nobody.ReplyTo], ['Mail System', '', 'a@x.test, Bob <b@x.test>']);
+});
