@@ -124,7 +124,8 @@ bool HttpLogin::answerChallenge(const HttpResponseHeader& response, const Reques
     return refuse("No useful WWW-Authenticate response header was found.", log);
   if (!request.tls) {
     log.LogError("Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections.");
-    return refuse("Ask for it: set BasicAuth, where the object has that property, or put the login into the URL.", log);
+    return refuse(
+        "The password would travel in the clear. Use https, or set BasicAuth where the object has that property.", log);
   }
   report(monitor, "Server requests Basic Authentication");
   m_finished = true;

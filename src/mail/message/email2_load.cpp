@@ -163,7 +163,7 @@ Email2::Part Email2::createFromMimeDb(_qxEmailCommon& common, std::string_view b
 
 Email2::Part Email2::createMended(_qxEmailCommon& common, MimeMessage2& message, bool unwrap, SystemCerts& certs,
                                   LogBase& log) {
-  const ReceivedText received = message.received();
+  const ReceivedText received = message.received().isRecoded ? ReceivedText() : message.received();
   mendStructure(message, log);
   Part email = createFromMimePart(common, message, false, true, unwrap, certs, log);
   if (email) email->settle(received);
@@ -204,7 +204,8 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
 
 Email2::Part Email2::createFromMimeObject(_qxEmailCommon& common, MimeMessage2& mime, bool mayEmpty, bool unwrap,
                                           SystemCerts& certs, LogBase& log) {
-  const ReceivedText received = mime.isModified() ? ReceivedText() : mime.received();
+  const bool isExact = !mime.isModified() && !mime.received().isRecoded;
+  const ReceivedText received = isExact ? mime.received() : ReceivedText();
   Part email = createFromMimePart(common, mime, false, mayEmpty, unwrap, certs, log);
   if (email) email->settle(received);
   return email;
@@ -231,6 +232,7 @@ Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mi
     if (mime.hasType("multipart/digest") && below.hasType("")) below.setContentType("message/rfc822", true, log);
     below.decodeUuencodedBody(log);
     if (Part child = createFromMimePart(common, below, isTextFile(mime, i), mayEmpty, false, certs, log)) {
+      if (child->m_received.isRecoded && !mime.hasType("multipart/signed")) child->m_received = {};
       StringBuffer& type = child->m_contentType.m_contentType;
       if (type.isEmpty() && !child->isStrictAttachment())
         type.setString("text/plain");  // what says nothing else is a text
@@ -253,7 +255,8 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
     info.m_signaturesValid = false;
   }
   _qxEmailCommon& common = *m_common;
-  common.m_signaturesValid = info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
+  common.m_signaturesValid =
+      info.m_numSigned > 0 && info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
   m_wasOpened = (wasHidden || info.m_numEncrypted > 0) && info.m_allDecrypted;
   common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
   common.m_receivedSecure = true;

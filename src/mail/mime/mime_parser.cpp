@@ -198,6 +198,8 @@ bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
     if (isRoot) part.m_received = {whole, {}, text.block};
     if (part.m_received.text.data() == whole.data()) part.m_received.content = text.view;  // else it was repaired
   }
+  const std::string_view received = part.m_received.text;
+  part.m_received.isRecoded = m_isUtf8 && !is7bit(received.data(), received.size());
   if (!text.view.empty()) parseBody(part, text);
   part.m_isContentChanged = false;
   part.m_header.setChanges({});
@@ -392,7 +394,7 @@ void MimeMessage2::storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* orig
   DataBuffer converted;
   const bool isConverted =
       EncodingConvert().EncConvert(codePage, CodePage::utf8, body.data(), body.size(), converted, log);
-  if (!isConverted && (converted.isEmpty() || isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return;
+  if (converted.isEmpty() || (!isConverted && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return;
   if (original) original->takeData(m_body);
   m_body.takeData(converted);
 }

@@ -48,7 +48,7 @@ class MimeMessage2::Writer {
   // Whether the bytes in which a part came mean the same here as they did there.
   bool canStand(const MimeMessage2& part) const {
     const std::string_view text = part.m_received.text;
-    if (m_goal == Goal::Bytes) return true;
+    if (m_goal == Goal::Bytes) return !part.m_received.isRecoded;
     DataBuffer lent;
     lent.borrowData(reinterpret_cast<uint8_t*>(const_cast<char*>(text.data())), uint32_t(text.size()));
     return lent.is7bit() && !lent.containsChar(0) && !(m_goal == Goal::Canonical && lent.containsBareCrOrLf());
@@ -160,10 +160,11 @@ void MimeMessage2::Writer::writeBody(MimeMessage2& part) {
 }
 
 void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
-  std::string_view bytes = part.m_body.view();
   const StringBuffer& encoding = part.m_transferEncoding;
   const bool isBase64 = encoding.equalsIgnoreCase("base64");
   const bool isEncoded = isBase64 || encoding.equalsIgnoreCase("quoted-printable");
+  const bool isFile = !part.m_fileBytes.isEmpty() && (isEncoded || m_goal == Goal::Bytes);
+  std::string_view bytes = (isFile ? part.m_fileBytes : part.m_body).view();
   if (part.isMultipart() || bytes.empty()) {  // one that was not taken apart
     m_out.append(bytes);
     return;
@@ -177,11 +178,9 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
     return;
   }
   DataBuffer converted;
-  const uint32_t codePage = codePageOfText(part);
-  if (!part.m_fileBytes.isEmpty() && (isEncoded || m_goal == Goal::Bytes)) {
-    bytes = part.m_fileBytes.view();
-  } else if (codePage && (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage)) &&
-             EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log)) {
+  const uint32_t codePage = isFile ? 0 : codePageOfText(part);
+  if (codePage && (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage)) &&
+      EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log)) {
     bytes = converted.view();
   }
   if (!isEncoded) {

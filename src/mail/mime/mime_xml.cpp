@@ -119,7 +119,7 @@ bool emitMailXml(TreeNode& root, bool withDeclaration, StringBuffer& out) {
 
 bool MimeMessage2::getMimeXml(TreeNode& element, LogBase& log) const {
   if (!m_header.mimeHeaderToXml(element, getCharsetCodePage(), nullptr, log)) return false;
-  TreeNode* const body = appendXmlBody(element, m_body, m_transferEncoding);
+  TreeNode* const body = appendXmlBody(element, m_fileBytes.isEmpty() ? m_body : m_fileBytes, m_transferEncoding);
   if (!body) return false;
   for (const Part& part : m_parts) {
     TreeNode* const subpart = body->appendNewChild("subpart");
@@ -225,6 +225,9 @@ MimeMessage2::Part MimeMessage2::readXml(const TreeNode& element, bool addPreamb
     body->copyDecodedContent(text);
     part->decodeBody(part->getTransferEncoding(), text.view(), log);
     if (part->isAttachment() && !part->holdsUtf8()) part->m_charset.clear();  // as with one that was loaded
+    if (part->typeBeginsWith("text/") && !part->isAttachment() && !part->holdsUtf8()) {
+      part->storeAsUtf8(part->getCharsetCodePage(), log, &part->m_fileBytes);
+    }
     if (part->getCharsetCodePage() == CodePage::utf16le && text.containsSubstring("=00")) {
       part->storeAsUtf8(CodePage::utf16le, log);
     }

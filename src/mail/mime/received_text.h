@@ -15,6 +15,8 @@ struct ReceivedText {
   std::string_view text;                    // the part, header included; empty when it was made here
   std::string_view content;                 // what stands behind the header and its empty line
   std::shared_ptr<const DataBuffer> block;  // in which both lie
+  // It came in a string, so its letters are UTF-8, whatever charset it names.
+  bool isRecoded = false;
 
   static ReceivedText copyOf(std::string_view text);  // without a content
   bool isKnown() const { return !text.empty(); }
