@@ -1708,14 +1708,18 @@ export class Ecc extends LoggingObject {
 /**
  * An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
  * and fetch it.
- * - Loading takes signatures and encryption off, so what `SaveEml` writes then has neither. To keep an e-mail as it
- *   is, keep its bytes.
- * - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
+ * - What was loaded is written byte for byte until it is changed, signatures included, and of a changed e-mail all
+ *   that stayed. Only what came encrypted, or inside a signature, is written as it reads; `Imap.AppendMail` keeps
+ *   that too.
+ * - A load puts `Charset` back. What says how to save and to send, such as `SendEncrypted`, stays as it was set.
  * - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan`
- *   where bounces go. `GetMimeBinary` leaves out that one.
+ *   where bounces go. `GetMimeBinary` has none, and only `SaveEml` and `Imap.AppendMail` name hidden recipients.
  */
 export class Email extends LoggingObject {
-  /** The HTML body if there is one, else the text. */
+  /**
+   * The HTML body if there is one, else the text. A new value takes the place of what was read; beside an HTML
+   * body, one without any tag is the text.
+   */
   Body: string;
   /** Where mail that could not be delivered goes back to; empty: to the sender. */
   BounceAddress: string;
@@ -2104,7 +2108,10 @@ export class Email extends LoggingObject {
   RemoveHtmlAlternative(): void;
   /** Removes the text body. */
   RemovePlainTextAlternative(): void;
-  /** Saves all attachments into a folder. Files of the same name are replaced, unless `OverwriteExisting` is off. */
+  /**
+   * Saves all attachments into a folder. Older files of the same name are replaced, unless `OverwriteExisting` is
+   * off.
+   */
   SaveAllAttachments(directory: string): boolean;
   /** Saves an attachment into a folder. */
   SaveAttachedFile(index: number, directory: string): boolean;
@@ -2152,7 +2159,10 @@ export class Email extends LoggingObject {
   SetMbPlainTextBody(charset: string, text: Buffer | ArrayBufferView): boolean;
   /** Changes the file name of a related item. */
   SetRelatedFilename(index: number, filename: string): boolean;
-  /** Wherever the pattern stands, the replacement will stand in what is sent. The e-mail itself stays as it is. */
+  /**
+   * Wherever the pattern stands in bodies, names, addresses and fields, the replacement will stand in what is sent,
+   * but not within attached files. The e-mail itself stays as it is.
+   */
   SetReplacePattern(pattern: string, replacement: string): boolean;
   /** The certificate with its key that will sign the e-mail. */
   SetSigningCert(cert: Cert): boolean;

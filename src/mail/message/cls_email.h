@@ -34,11 +34,11 @@ class StringPair;
 
 /// An e-mail: header, recipients, text and HTML bodies, pictures, attachments, signatures. `MailMan` and `Imap` send
 /// and fetch it.
-/// - Loading takes signatures and encryption off, so what `SaveEml` writes then has neither. To keep an e-mail as it is,
-///   keep its bytes.
-/// - Every load puts `Charset`, `PreferredCharset`, `OverwriteExisting`, `SendSigned` and `SendEncrypted` back.
+/// - What was loaded is written byte for byte until it is changed, signatures included, and of a changed e-mail all that
+///   stayed. Only what came encrypted, or inside a signature, is written as it reads; `Imap.AppendMail` keeps that too.
+/// - A load puts `Charset` back. What says how to save and to send, such as `SendEncrypted`, stays as it was set.
 /// - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan` where
-///   bounces go. `GetMimeBinary` leaves out that one.
+///   bounces go. `GetMimeBinary` has none, and only `SaveEml` and `Imap.AppendMail` name hidden recipients.
 class ClsEmail : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 8;
@@ -55,7 +55,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
 
   // ---- Properties: cls_email_props.cpp ----
 
-  /// The HTML body if there is one, else the text.
+  /// The HTML body if there is one, else the text. A new value takes the place of what was read; beside an HTML body,
+  /// one without any tag is the text.
   void get_Body(XString& out);
   void put_Body(const XString& text);
   /// Where mail that could not be delivered goes back to; empty: to the sender.
@@ -402,7 +403,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool SetRelatedFilename(int32_t index, const XString& filename);
   /// Saves an attachment into a folder.
   bool SaveAttachedFile(int32_t index, const XString& directory);
-  /// Saves all attachments into a folder. Files of the same name are replaced, unless `OverwriteExisting` is off.
+  /// Saves all attachments into a folder. Older files of the same name are replaced, unless `OverwriteExisting` is off.
   bool SaveAllAttachments(const XString& directory);
   /// Saves a related item into a folder.
   bool SaveRelatedItem(int32_t index, const XString& directory);
@@ -515,7 +516,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool GetReport(int32_t index, XString& out);
   /// Whether the e-mail is a report, such as one about delivery.
   bool IsMultipartReport();
-  /// Wherever the pattern stands, the replacement will stand in what is sent. The e-mail itself stays as it is.
+  /// Wherever the pattern stands in bodies, names, addresses and fields, the replacement will stand in what is sent, but
+  /// not within attached files. The e-mail itself stays as it is.
   bool SetReplacePattern(const XString& pattern, const XString& replacement);
   /// A pattern of `SetReplacePattern` by its index.
   bool GetReplacePattern(int32_t index, XString& out);
