@@ -646,7 +646,9 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     }
     explicit operator bool() const { return m_part != nullptr; }
     const Email2& view() const { return *m_part; }
-    int64_t getAllocatedSize() const { return m_part ? int64_t(sizeof(Email2)) + m_part->getAllocatedSize() : 0; }
+    int64_t getAllocatedSize() const {
+      return m_part ? int64_t(sizeof(Email2) + m_part->received().text.size()) + m_part->getAllocatedSize() : 0;
+    }
 
     Email2* get() {
       m_lists.clear();

@@ -36,7 +36,7 @@ bool ClsMime::loadMimeX(const XString& text, LogBase& log) {
   const std::string made = withMadeHeader(text.view(), log);
   const std::string_view mime = made.empty() ? text.view() : made;
   MimeMessage2& root = replaceTree();
-  m_heapBytes = int64_t(mime.size());
+  m_heapBytes = 2 * int64_t(mime.size());  // as it came, and decoded
   return root.loadMimeComplete(mime, true, StringBuffer(), !is7bit(mime.data(), mime.size()), log);
 }
 
@@ -53,7 +53,7 @@ bool ClsMime::loadMimeBinary(const DataBuffer& bytes, LogBase& log) {
   const std::string made = withMadeHeader(mime, log);
   if (!made.empty()) mime = made;
   MimeMessage2& root = replaceTree();
-  m_heapBytes = int64_t(mime.size());
+  m_heapBytes = 2 * int64_t(mime.size());  // as it came, and decoded
   return root.loadMimeComplete(mime, false, StringBuffer(), isUtf16, log);
 }
 
