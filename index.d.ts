@@ -4,6 +4,7 @@
 // LastMethodSuccess. docs/classes.md tells what is common to all classes.
 /// <reference types="node" />
 export {};
+type Bytes = ReturnType<typeof Buffer.from>;
 
 /** What all classes have. */
 declare abstract class TolvaneObject {
@@ -103,7 +104,7 @@ export class Asn extends LoggingObject {
   /** Removes a value in it by its index. */
   DeleteSubItem(index: number): boolean;
   /** All of it as bytes (DER). */
-  GetBinaryDer(): Buffer;
+  GetBinaryDer(): Bytes;
   /** The content as encoded text. */
   GetEncodedContent(encoding: string): string | null;
   /** All of it as DER in encoded text. */
@@ -132,7 +133,7 @@ export class Asn extends LoggingObject {
 
 /** Reads and writes news feeds in the form Atom. An object stands for a feed or an entry. */
 export class Atom extends ReportingObject {
-  /** Set it to true to end the call that runs on this object now, for example in a task. */
+  /** Whether the call that runs now was asked to end. */
   readonly AbortCurrent: boolean;
   /** The number of entries. */
   readonly NumEntries: number;
@@ -162,7 +163,7 @@ export class Atom extends ReportingObject {
   DeletePerson(tag: string, index: number): void;
   /** Fetches a feed. The call also succeeds when something else came: look at `NumEntries`. */
   DownloadAtom(url: string): boolean;
-  /** `DownloadAtom` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadAtom` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadAtomAsync(url: string): Task;
   /** The text of an element by its tag and index. */
   GetElement(tag: string, index: number): string | null;
@@ -253,7 +254,7 @@ export class AuthAzureAD extends ReportingObject {
   readonly Valid: boolean;
   /** Asks for a token over a socket that is connected to the token service. */
   ObtainAccessToken(connection: Socket): boolean;
-  /** `ObtainAccessToken` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ObtainAccessToken` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ObtainAccessTokenAsync(connection: Socket): Task;
 }
 
@@ -314,7 +315,7 @@ export class AuthGoogle extends ReportingObject {
   GetP12(): Pfx | null;
   /** Asks for a token over a socket that is connected to the token service. */
   ObtainAccessToken(connection: Socket): boolean;
-  /** `ObtainAccessToken` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ObtainAccessToken` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ObtainAccessTokenAsync(connection: Socket): Task;
   /** The account's key as a `Pfx`. It needs the `EmailAddress`, too. */
   SetP12(key: Pfx): boolean;
@@ -355,9 +356,9 @@ export class BinData extends TolvaneObject {
   /** Whether another one has the same bytes. */
   ContentsEqual(other: BinData): boolean;
   /** A copy of the bytes. */
-  GetBinary(): Buffer;
+  GetBinary(): Bytes;
   /** At most so many bytes from an offset on. */
-  GetBinaryChunk(offset: number, numBytes: number): Buffer;
+  GetBinaryChunk(offset: number, numBytes: number): Bytes;
   /** The bytes as encoded text, such as `base64` or `hex`. */
   GetEncoded(encoding: string): string | null;
   /** Some of the bytes as encoded text. */
@@ -408,35 +409,35 @@ export class Bz2 extends ReportingObject {
   HeartbeatMs: number;
   /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
-  /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
   /** Compresses a file into memory. */
-  CompressFileToMem(inPath: string): Buffer;
-  /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressFileToMem(inPath: string): Bytes;
+  /** `CompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
-  /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressMemory(input: Buffer | ArrayBufferView): Bytes;
+  /** `CompressMemory` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes into a file. */
   CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
-  /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressMemToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Decompresses a file. */
   UncompressFile(inPath: string, outPath: string): boolean;
-  /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
   /** Decompresses a file into memory. */
-  UncompressFileToMem(inPath: string): Buffer;
-  /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  UncompressFileToMem(inPath: string): Bytes;
+  /** `UncompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
-  /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
+  UncompressMemory(input: Buffer | ArrayBufferView): Bytes;
+  /** `UncompressMemory` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   UncompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses bytes into a file. */
   UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
-  /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressMemToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
 }
 
@@ -467,7 +468,7 @@ export class Cache extends LoggingObject {
   /** The same as `DeleteOlderDt`, with a time such as `Tue, 20 Jan 2026 10:00:00 GMT`. */
   DeleteOlderStr(time: string): number;
   /** The bytes of an item, also when it is out of date: `LastHitExpired` tells. */
-  FetchFromCache(key: string): Buffer;
+  FetchFromCache(key: string): Bytes;
   /** The text of an item, also when it is out of date: `LastHitExpired` tells. */
   FetchText(key: string): string | null;
   /** The ETag of an item. */
@@ -582,7 +583,7 @@ export class Cert extends LoggingObject {
   /** The last day on which it is valid, as text. */
   readonly ValidToStr: string;
   /** The certificate as bytes (DER). */
-  ExportCertDer(): Buffer;
+  ExportCertDer(): Bytes;
   /** Appends the certificate to a `BinData`, as DER. */
   ExportCertDerBd(out: BinData): boolean;
   /** Writes the certificate to a file, as DER. */
@@ -600,7 +601,7 @@ export class Cert extends LoggingObject {
   /** Puts the certificate with its key into a `BinData`, as a PFX file. */
   ExportToPfxBd(password: string, includeCertChain: boolean, out: BinData): boolean;
   /** The certificate with its key as the bytes of a PFX file. */
-  ExportToPfxData(password: string, includeCertChain: boolean): Buffer;
+  ExportToPfxData(password: string, includeCertChain: boolean): Bytes;
   /** Writes the certificate with its key to a PFX file. */
   ExportToPfxFile(path: string, password: string, includeCertChain: boolean): boolean;
   /** The certificate of the issuer. */
@@ -744,23 +745,23 @@ export class Charset extends LoggingObject {
   /** The name of a charset by its number. */
   CodePageToCharset(codePage: number): string | null;
   /** Converts bytes. A character that the target lacks is a failure; the result has the rest. */
-  ConvertData(bytes: Buffer | ArrayBufferView): Buffer;
+  ConvertData(bytes: Buffer | ArrayBufferView): Bytes;
   /** Converts a file, with a byte-order mark where the target has one. */
   ConvertFile(inPath: string, outPath: string): boolean;
   /** Converts a file, without a byte-order mark. */
   ConvertFileNoPreamble(inPath: string, outPath: string): boolean;
   /** The bytes of a text in `ToCharset`. */
-  ConvertFromUnicode(text: string): Buffer;
+  ConvertFromUnicode(text: string): Bytes;
   /** Converts bytes in UTF-16 to `ToCharset`. */
-  ConvertFromUtf16(bytes: Buffer | ArrayBufferView): Buffer;
+  ConvertFromUtf16(bytes: Buffer | ArrayBufferView): Bytes;
   /** Converts an HTML page, which says itself what charset it has. */
-  ConvertHtml(html: Buffer | ArrayBufferView): Buffer;
+  ConvertHtml(html: Buffer | ArrayBufferView): Bytes;
   /** Converts an HTML file, which says itself what charset it has. */
   ConvertHtmlFile(inPath: string, outPath: string): boolean;
   /** The text that bytes in `FromCharset` mean. */
   ConvertToUnicode(bytes: Buffer | ArrayBufferView): string | null;
   /** Converts bytes in `FromCharset` to UTF-16. */
-  ConvertToUtf16(bytes: Buffer | ArrayBufferView): Buffer;
+  ConvertToUtf16(bytes: Buffer | ArrayBufferView): Bytes;
   /** A text with references such as `&#233;` for all characters that are not ASCII. */
   EntityEncodeDec(text: string): string | null;
   /** A text with references such as `&#xe9;` for all characters that are not ASCII. */
@@ -772,13 +773,13 @@ export class Charset extends LoggingObject {
   /** A text with its HTML entities decoded. */
   HtmlDecodeToStr(text: string): string | null;
   /** Decodes the HTML entities in bytes. */
-  HtmlEntityDecode(html: Buffer | ArrayBufferView): Buffer;
+  HtmlEntityDecode(html: Buffer | ArrayBufferView): Bytes;
   /** Decodes the HTML entities in a file. */
   HtmlEntityDecodeFile(inPath: string, outPath: string): boolean;
   /** A text in small letters. */
   LowerCase(text: string): string | null;
   /** The bytes of any file. */
-  ReadFile(path: string): Buffer;
+  ReadFile(path: string): Bytes;
   /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
   /** What stands for characters that the target lacks, with `ErrorAction` 1. */
@@ -818,164 +819,170 @@ export class Compression extends ReportingObject {
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
   /** Compresses the first piece. Join all that this and the next calls give. */
-  BeginCompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `BeginCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  BeginCompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `BeginCompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   BeginCompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses the first piece and gives encoded text. */
   BeginCompressBytesENC(input: Buffer | ArrayBufferView): string | null;
-  /** `BeginCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `BeginCompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   BeginCompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses the first piece of a text and gives bytes. */
-  BeginCompressString(input: string): Buffer;
-  /** `BeginCompressString` as a task. `GetResultBytes()` of the task gives the result. */
+  BeginCompressString(input: string): Bytes;
+  /** `BeginCompressString` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   BeginCompressStringAsync(input: string): Task;
   /** Compresses the first piece of a text and gives encoded text. */
   BeginCompressStringENC(input: string): string | null;
-  /** `BeginCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `BeginCompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   BeginCompressStringENCAsync(input: string): Task;
   /** Decompresses the first piece. Join all that this and the next calls give. */
-  BeginDecompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `BeginDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  BeginDecompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `BeginDecompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   BeginDecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses the first piece of encoded text and gives bytes. */
-  BeginDecompressBytesENC(input: string): Buffer;
-  /** `BeginDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
+  BeginDecompressBytesENC(input: string): Bytes;
+  /** `BeginDecompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   BeginDecompressBytesENCAsync(input: string): Task;
   /** Decompresses the first piece of bytes that hold a text. */
   BeginDecompressString(input: Buffer | ArrayBufferView): string | null;
-  /** `BeginDecompressString` as a task. `GetResultString()` of the task gives the result. */
+  /** `BeginDecompressString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   BeginDecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses the first piece of encoded text that holds a text. */
   BeginDecompressStringENC(input: string): string | null;
-  /** `BeginDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `BeginDecompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   BeginDecompressStringENCAsync(input: string): Task;
   /** Compresses the bytes of a `BinData`. */
   CompressBd(data: BinData): boolean;
-  /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressBdAsync(data: BinData): Task;
   /** Compresses bytes. */
-  CompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `CompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `CompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes and gives encoded text. */
   CompressBytesENC(input: Buffer | ArrayBufferView): string | null;
-  /** `CompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `CompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   CompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
-  /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
   /** Compresses the text of a `StringBuilder` and appends it to a `BinData`. */
   CompressSb(input: StringBuilder, out: BinData): boolean;
-  /** `CompressSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressSbAsync(input: StringBuilder, out: BinData): Task;
   /** Compresses what a stream brings, into its sink. */
   CompressStream(stream: Stream): boolean;
-  /** `CompressStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressStreamAsync(stream: Stream): Task;
   /** Compresses a text and gives bytes. */
-  CompressString(input: string): Buffer;
-  /** `CompressString` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressString(input: string): Bytes;
+  /** `CompressString` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressStringAsync(input: string): Task;
   /** Compresses a text and gives encoded text. */
   CompressStringENC(input: string): string | null;
-  /** `CompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `CompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   CompressStringENCAsync(input: string): Task;
   /** Decompresses the bytes of a `BinData`. */
   DecompressBd(data: BinData): boolean;
-  /** `DecompressBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DecompressBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DecompressBdAsync(data: BinData): Task;
   /** Decompresses bytes. */
-  DecompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `DecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  DecompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `DecompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   DecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses encoded text and gives bytes. */
-  DecompressBytesENC(input: string): Buffer;
-  /** `DecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
+  DecompressBytesENC(input: string): Bytes;
+  /** `DecompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   DecompressBytesENCAsync(input: string): Task;
   /** Decompresses a file. */
   DecompressFile(inPath: string, outPath: string): boolean;
-  /** `DecompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DecompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DecompressFileAsync(inPath: string, outPath: string): Task;
   /** Decompresses a `BinData` and appends the text to a `StringBuilder`. */
   DecompressSb(input: BinData, out: StringBuilder): boolean;
-  /** `DecompressSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DecompressSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DecompressSbAsync(input: BinData, out: StringBuilder): Task;
   /** Decompresses what a stream brings, into its sink. */
   DecompressStream(stream: Stream): boolean;
-  /** `DecompressStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DecompressStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DecompressStreamAsync(stream: Stream): Task;
   /** Decompresses bytes that hold a text. */
   DecompressString(input: Buffer | ArrayBufferView): string | null;
-  /** `DecompressString` as a task. `GetResultString()` of the task gives the result. */
+  /** `DecompressString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses encoded text that holds a text. */
   DecompressStringENC(input: string): string | null;
-  /** `DecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `DecompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DecompressStringENCAsync(input: string): Task;
   /** The rest of what was compressed. */
-  EndCompressBytes(): Buffer;
-  /** `EndCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  EndCompressBytes(): Bytes;
+  /** `EndCompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   EndCompressBytesAsync(): Task;
   /** The rest of what was compressed, as encoded text. */
   EndCompressBytesENC(): string | null;
-  /** `EndCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `EndCompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   EndCompressBytesENCAsync(): Task;
   /** The rest of what was compressed, as bytes. */
-  EndCompressString(): Buffer;
-  /** `EndCompressString` as a task. `GetResultBytes()` of the task gives the result. */
+  EndCompressString(): Bytes;
+  /** `EndCompressString` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   EndCompressStringAsync(): Task;
   /** The rest of what was compressed, as encoded text. */
   EndCompressStringENC(): string | null;
-  /** `EndCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `EndCompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   EndCompressStringENCAsync(): Task;
   /** The rest of what was decompressed. */
-  EndDecompressBytes(): Buffer;
-  /** `EndDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  EndDecompressBytes(): Bytes;
+  /** `EndDecompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   EndDecompressBytesAsync(): Task;
   /** The rest of what was decompressed, as bytes. */
-  EndDecompressBytesENC(): Buffer;
-  /** `EndDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
+  EndDecompressBytesENC(): Bytes;
+  /** `EndDecompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   EndDecompressBytesENCAsync(): Task;
   /** The rest of what was decompressed, as text. */
   EndDecompressString(): string | null;
-  /** `EndDecompressString` as a task. `GetResultString()` of the task gives the result. */
+  /** `EndDecompressString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   EndDecompressStringAsync(): Task;
   /** The rest of what was decompressed, as text. */
   EndDecompressStringENC(): string | null;
-  /** `EndDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `EndDecompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   EndDecompressStringENCAsync(): Task;
   /** Compresses another piece. */
-  MoreCompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `MoreCompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  MoreCompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `MoreCompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   MoreCompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses another piece and gives encoded text. */
   MoreCompressBytesENC(input: Buffer | ArrayBufferView): string | null;
-  /** `MoreCompressBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `MoreCompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   MoreCompressBytesENCAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses another piece of a text and gives bytes. */
-  MoreCompressString(input: string): Buffer;
-  /** `MoreCompressString` as a task. `GetResultBytes()` of the task gives the result. */
+  MoreCompressString(input: string): Bytes;
+  /** `MoreCompressString` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   MoreCompressStringAsync(input: string): Task;
   /** Compresses another piece of a text and gives encoded text. */
   MoreCompressStringENC(input: string): string | null;
-  /** `MoreCompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `MoreCompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   MoreCompressStringENCAsync(input: string): Task;
   /** Decompresses another piece. */
-  MoreDecompressBytes(input: Buffer | ArrayBufferView): Buffer;
-  /** `MoreDecompressBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  MoreDecompressBytes(input: Buffer | ArrayBufferView): Bytes;
+  /** `MoreDecompressBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   MoreDecompressBytesAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses another piece of encoded text and gives bytes. */
-  MoreDecompressBytesENC(input: string): Buffer;
-  /** `MoreDecompressBytesENC` as a task. `GetResultBytes()` of the task gives the result. */
+  MoreDecompressBytesENC(input: string): Bytes;
+  /** `MoreDecompressBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   MoreDecompressBytesENCAsync(input: string): Task;
   /** Decompresses another piece of bytes that hold a text. */
   MoreDecompressString(input: Buffer | ArrayBufferView): string | null;
-  /** `MoreDecompressString` as a task. `GetResultString()` of the task gives the result. */
+  /** `MoreDecompressString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   MoreDecompressStringAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses another piece of encoded text that holds a text. */
   MoreDecompressStringENC(input: string): string | null;
-  /** `MoreDecompressStringENC` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `MoreDecompressStringENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   MoreDecompressStringENCAsync(input: string): Task;
 }
 
@@ -1035,7 +1042,7 @@ export class Crypt2 extends ReportingObject {
   InitialCount: number;
   /** How much work `pbes1` and `pbes2` make of the password, 1024 at first. */
   IterationCount: number;
-  /** The initialization vector. Give every message one of its own: see `RandomizeIV`. */
+  /** The initialization vector, zeros at first. Give every message one of its own: see `RandomizeIV`. */
   IV: Buffer;
   /** The bits of the key, 256 at first. It must fit the `SecretKey`. */
   KeyLength: number;
@@ -1093,22 +1100,22 @@ export class Crypt2 extends ReportingObject {
   /** The text that bytes mean in the given charset. */
   BytesToString(data: Buffer | ArrayBufferView, charset: string): string | null;
   /** Reverses each 4 bytes. */
-  ByteSwap4321(data: Buffer | ArrayBufferView): Buffer;
+  ByteSwap4321(data: Buffer | ArrayBufferView): Bytes;
   /** Forgets the recipients. */
   ClearEncryptCerts(): void;
   /** Compresses bytes by bzip2. */
-  CompressBytes(data: Buffer | ArrayBufferView): Buffer;
+  CompressBytes(data: Buffer | ArrayBufferView): Bytes;
   /** Compresses bytes by bzip2 and gives encoded text. */
   CompressBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Compresses a text by bzip2. */
-  CompressString(text: string): Buffer;
+  CompressString(text: string): Bytes;
   /** Compresses a text by bzip2 and gives encoded text. */
   CompressStringENC(text: string): string | null;
   /** The checksum CRC-32 of bytes, as `ZipCrc` gives it. */
   CrcBytes(algorithm: string, data: Buffer | ArrayBufferView): number;
   /** The checksum CRC-32 of a file, as `ZipCrc` gives it; 0 when it can't be read. */
   CrcFile(algorithm: string, path: string): number;
-  /** `CrcFile` as a task. `GetResultInt()` of the task gives the result. */
+  /** `CrcFile` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   CrcFileAsync(algorithm: string, path: string): Task;
   /** Signs a file and writes the signature to another one. */
   CreateDetachedSignature(inPath: string, signaturePath: string): boolean;
@@ -1117,15 +1124,15 @@ export class Crypt2 extends ReportingObject {
   /** Signs a file and writes the signature to another one. */
   CreateP7S(inPath: string, signaturePath: string): boolean;
   /** Decodes a text, such as base64. */
-  Decode(text: string, encoding: string): Buffer;
+  Decode(text: string, encoding: string): Bytes;
   /** Decodes a text, such as base64, into a text in the given charset. */
   DecodeString(text: string, charset: string, encoding: string): string;
   /** Decrypts the bytes of a `BinData`. They stay when it fails. */
   DecryptBd(data: BinData): boolean;
   /** Decrypts bytes. */
-  DecryptBytes(data: Buffer | ArrayBufferView): Buffer;
+  DecryptBytes(data: Buffer | ArrayBufferView): Bytes;
   /** Decrypts encoded text and gives bytes. */
-  DecryptBytesENC(data: string): Buffer;
+  DecryptBytesENC(data: string): Bytes;
   /** Decrypts encoded text and gives encoded text. */
   DecryptEncoded(data: string): string | null;
   /** Decrypts a `BinData` and appends the text to a `StringBuilder`. */
@@ -1134,7 +1141,7 @@ export class Crypt2 extends ReportingObject {
   DecryptSecureENC(data: string, out: SecureString): boolean;
   /** Decrypts what a stream brings, into its sink. */
   DecryptStream(stream: Stream): boolean;
-  /** `DecryptStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DecryptStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DecryptStreamAsync(stream: Stream): Task;
   /** Decrypts bytes that hold a text. */
   DecryptString(data: Buffer | ArrayBufferView): string | null;
@@ -1149,7 +1156,7 @@ export class Crypt2 extends ReportingObject {
   /** Encrypts the bytes of a `BinData`. They stay when it fails. */
   EncryptBd(data: BinData): boolean;
   /** Encrypts bytes. */
-  EncryptBytes(data: Buffer | ArrayBufferView): Buffer;
+  EncryptBytes(data: Buffer | ArrayBufferView): Bytes;
   /** Encrypts bytes and gives encoded text. */
   EncryptBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Encrypts bytes that are given as encoded text, and gives encoded text. */
@@ -1160,16 +1167,16 @@ export class Crypt2 extends ReportingObject {
   EncryptSecureENC(text: SecureString): string | null;
   /** Encrypts what a stream brings, into its sink. Keep the tag of GCM: see `QxEncryptFile`. */
   EncryptStream(stream: Stream): boolean;
-  /** `EncryptStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `EncryptStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   EncryptStreamAsync(stream: Stream): Task;
   /** Encrypts a text and gives bytes. */
-  EncryptString(text: string): Buffer;
+  EncryptString(text: string): Bytes;
   /** Encrypts a text and gives encoded text. */
   EncryptStringENC(text: string): string | null;
   /** A key made of a password, as encoded text. Guessing is cheap: better take `Pbkdf2`. */
   GenEncodedSecretKey(password: string, encoding: string): string | null;
   /** A key made of a password. Guessing is cheap: better take `Pbkdf2`. */
-  GenerateSecretKey(password: string): Buffer;
+  GenerateSecretKey(password: string): Bytes;
   /** A new random UUID. */
   GenerateUuid(): string | null;
   /** So many random bytes as encoded text. */
@@ -1203,19 +1210,19 @@ export class Crypt2 extends ReportingObject {
   /** Begins the hash of data that comes in pieces, with a text. */
   HashBeginString(text: string): boolean;
   /** The hash of bytes. */
-  HashBytes(data: Buffer | ArrayBufferView): Buffer;
+  HashBytes(data: Buffer | ArrayBufferView): Bytes;
   /** The hash of bytes, as encoded text. */
   HashBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The hash of a file. */
-  HashFile(path: string): Buffer;
-  /** `HashFile` as a task. `GetResultBytes()` of the task gives the result. */
+  HashFile(path: string): Bytes;
+  /** `HashFile` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   HashFileAsync(path: string): Task;
   /** The hash of a file, as encoded text. */
   HashFileENC(path: string): string | null;
-  /** `HashFileENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `HashFileENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   HashFileENCAsync(path: string): Task;
   /** The hash of all pieces. */
-  HashFinal(): Buffer;
+  HashFinal(): Bytes;
   /** The hash of all pieces, as encoded text. */
   HashFinalENC(): string | null;
   /** Adds a piece to the hash. */
@@ -1223,7 +1230,7 @@ export class Crypt2 extends ReportingObject {
   /** Adds a text to the hash. */
   HashMoreString(text: string): boolean;
   /** The hash of a text. */
-  HashString(text: string): Buffer;
+  HashString(text: string): Bytes;
   /** The hash of a text, as encoded text. */
   HashStringENC(text: string): string | null;
   /** Whether a signature tells its time. */
@@ -1231,9 +1238,9 @@ export class Crypt2 extends ReportingObject {
   /** A one-time password for a counter (RFC 4226). */
   Hotp(secret: string, secretEncoding: string, counterHex: string, digits: number, offset: number, hashName: string): string | null;
   /** Decompresses what `CompressBytes` has made. */
-  InflateBytes(data: Buffer | ArrayBufferView): Buffer;
+  InflateBytes(data: Buffer | ArrayBufferView): Bytes;
   /** Decompresses what `CompressBytesENC` has made. */
-  InflateBytesENC(data: string): Buffer;
+  InflateBytesENC(data: string): Bytes;
   /** Decompresses what `CompressString` has made. */
   InflateString(data: Buffer | ArrayBufferView): string | null;
   /** Decompresses what `CompressStringENC` has made. */
@@ -1243,11 +1250,11 @@ export class Crypt2 extends ReportingObject {
   /** The authentication code of a `BinData`, as encoded text. */
   MacBdENC(data: BinData): string | null;
   /** The authentication code of bytes. Set the key first: see `SetMacKeyBytes`. */
-  MacBytes(data: Buffer | ArrayBufferView): Buffer;
+  MacBytes(data: Buffer | ArrayBufferView): Bytes;
   /** The authentication code of bytes, as encoded text. */
   MacBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The authentication code of a text. */
-  MacString(text: string): Buffer;
+  MacString(text: string): Bytes;
   /** The authentication code of a text, as encoded text. */
   MacStringENC(text: string): string | null;
   /** Decrypts as the function `AES_DECRYPT` of MySQL. */
@@ -1257,19 +1264,19 @@ export class Crypt2 extends ReportingObject {
   /** Replaces the bytes of a `BinData` by a signed message that contains them. */
   OpaqueSignBd(data: BinData): boolean;
   /** A signed message that contains the bytes. */
-  OpaqueSignBytes(data: Buffer | ArrayBufferView): Buffer;
+  OpaqueSignBytes(data: Buffer | ArrayBufferView): Bytes;
   /** A signed message that contains the bytes, as encoded text. */
   OpaqueSignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** A signed message that contains the text. */
-  OpaqueSignString(text: string): Buffer;
+  OpaqueSignString(text: string): Bytes;
   /** A signed message that contains the text, as encoded text. */
   OpaqueSignStringENC(text: string): string | null;
   /** Checks a signed message in a `BinData` and replaces it by what it contains. */
   OpaqueVerifyBd(data: BinData): boolean;
   /** Checks a signed message and gives what it contains. */
-  OpaqueVerifyBytes(signedData: Buffer | ArrayBufferView): Buffer;
+  OpaqueVerifyBytes(signedData: Buffer | ArrayBufferView): Bytes;
   /** Checks a signed message that is given as encoded text, and gives what it contains. */
-  OpaqueVerifyBytesENC(signedData: string): Buffer;
+  OpaqueVerifyBytesENC(signedData: string): Bytes;
   /** Checks a signed message and gives the text that it contains. */
   OpaqueVerifyString(signedData: Buffer | ArrayBufferView): string | null;
   /** Checks a signed message that is given as encoded text, and gives the text that it contains. */
@@ -1285,21 +1292,21 @@ export class Crypt2 extends ReportingObject {
   Pkcs7ExtractDigest(index: number, signature: string): string | null;
   /** Decrypts a file into another one. */
   QxDecryptFile(inPath: string, outPath: string): boolean;
-  /** `QxDecryptFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QxDecryptFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QxDecryptFileAsync(inPath: string, outPath: string): Task;
   /**
    * Encrypts a file into another one. The tag of GCM is not in it: keep what `GetEncodedAuthTag` gives, or nobody
    * can decrypt the file.
    */
   QxEncryptFile(inPath: string, outPath: string): boolean;
-  /** `QxEncryptFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QxEncryptFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QxEncryptFileAsync(inPath: string, outPath: string): Task;
   /** Makes a new random `IV`, as long as the cipher needs it. */
   RandomizeIV(): void;
   /** Makes a new random `SecretKey`. */
   RandomizeKey(): void;
   /** The bytes of any file. */
-  ReadFile(path: string): Buffer;
+  ReadFile(path: string): Bytes;
   /** Changes the encoding of a text, such as from `hex` to `base64`. */
   ReEncode(text: string, fromEncoding: string, toEncoding: string): string | null;
   /** The certificate with its key for decrypting. */
@@ -1338,17 +1345,17 @@ export class Crypt2 extends ReportingObject {
   /** The signature of a `BinData`, as encoded text. */
   SignBdENC(data: BinData): string | null;
   /** The signature of bytes. */
-  SignBytes(data: Buffer | ArrayBufferView): Buffer;
+  SignBytes(data: Buffer | ArrayBufferView): Bytes;
   /** The signature of bytes, as encoded text. */
   SignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** The signature of a `StringBuilder`, as encoded text. */
   SignSbENC(text: StringBuilder): string | null;
   /** The signature of a text. */
-  SignString(text: string): Buffer;
+  SignString(text: string): Bytes;
   /** The signature of a text, as encoded text. */
   SignStringENC(text: string): string | null;
   /** The bytes of a text in the given charset. */
-  StringToBytes(text: string, charset: string): Buffer;
+  StringToBytes(text: string, charset: string): Bytes;
   /** A one-time password for the time. Authenticator apps show `Totp(secret, 'base32', '', '', 30, 6, -1, 'sha1')`. */
   Totp(secret: string, secretEncoding: string, startTime: string, now: string, stepSeconds: number, digits: number, offset: number, hashName: string): string | null;
   /** The text without an ending, however often it stands there. */
@@ -1577,7 +1584,7 @@ export class Dkim extends ReportingObject {
   NumDomainKeySigs(message: BinData): number;
   /** Fetches the key that a domain publishes, for later checks. */
   PrefetchPublicKey(selector: string, domain: string): boolean;
-  /** `PrefetchPublicKey` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PrefetchPublicKey` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PrefetchPublicKeyAsync(selector: string, domain: string): Task;
   /** The key that signs. */
   SetDkimPrivateKey(key: PrivateKey): boolean;
@@ -1650,7 +1657,7 @@ export class Dsa extends LoggingObject {
   /** Signs the `Hash`: see `Signature`. */
   SignHash(): boolean;
   /** The private key as bytes. */
-  ToDer(): Buffer;
+  ToDer(): Bytes;
   /** Writes the private key to a file, as DER. */
   ToDerFile(path: string): boolean;
   /** The encrypted private key as PEM. */
@@ -1658,7 +1665,7 @@ export class Dsa extends LoggingObject {
   /** The private key as PEM. */
   ToPem(): string | null;
   /** The public key as bytes. */
-  ToPublicDer(): Buffer;
+  ToPublicDer(): Bytes;
   /** Writes the public key to a file, as DER. */
   ToPublicDerFile(path: string): boolean;
   /** The public key as PEM. */
@@ -1899,7 +1906,7 @@ export class Email extends LoggingObject {
    */
   AspUnpack(prefix: string, directory: string, urlPath: string, cleanFiles: boolean): boolean;
   /** The same as `AspUnpack`, but gives the HTML in place of writing it. */
-  AspUnpack2(prefix: string, directory: string, urlPath: string, cleanFiles: boolean): Buffer;
+  AspUnpack2(prefix: string, directory: string, urlPath: string, cleanFiles: boolean): Bytes;
   /** Attaches another e-mail, from its MIME bytes. */
   AttachMessage(mime: Buffer | ArrayBufferView): boolean;
   /** Bytes as they stand in a header field, in the encoding B. */
@@ -1926,7 +1933,7 @@ export class Email extends LoggingObject {
   CreateForward(): Email | null;
   /** Makes a confirmation that the e-mail was read, with fields in XML. */
   CreateMdn(explanation: string, fieldsXml: string, headersOnly: boolean): Email | null;
-  /** Makes an answer to this e-mail, for its sender: whoever wants it elsewhere has said so in `ReplyTo`. */
+  /** Makes an answer to this e-mail, for its sender (`From`), and not for the address in `ReplyTo`. */
   CreateReply(): Email | null;
   /** Writes the HTML body with its pictures to a web archive and gives its path; an empty path: a temporary file. */
   CreateTempMht(path: string): string | null;
@@ -1967,7 +1974,7 @@ export class Email extends LoggingObject {
   /** The content type of an attachment. */
   GetAttachmentContentType(index: number): string | null;
   /** The bytes of an attachment. */
-  GetAttachmentData(index: number): Buffer;
+  GetAttachmentData(index: number): Bytes;
   /** The file name of an attachment. */
   GetAttachmentFilename(index: number): string | null;
   /** A header field of an attachment. */
@@ -2003,7 +2010,7 @@ export class Email extends LoggingObject {
   /** The certificate for which the received e-mail was encrypted. */
   GetEncryptedByCert(): Cert | null;
   /** The bytes of any file. */
-  GetFileContent(path: string): Buffer;
+  GetFileContent(path: string): Bytes;
   /** The value of a header field. */
   GetHeaderField(name: string): string | null;
   /** The name of a header field by its index. */
@@ -2017,21 +2024,21 @@ export class Email extends LoggingObject {
   /** The hosts to which the HTML body links. */
   GetLinkedDomains(): StringArray | null;
   /** The value of a header field as bytes in the given charset. */
-  GetMbHeaderField(name: string, charset: string): Buffer;
+  GetMbHeaderField(name: string, charset: string): Bytes;
   /** The HTML body as bytes in the given charset. */
-  GetMbHtmlBody(charset: string): Buffer;
+  GetMbHtmlBody(charset: string): Bytes;
   /** The text body as bytes in the given charset. */
-  GetMbPlainTextBody(charset: string): Buffer;
+  GetMbPlainTextBody(charset: string): Bytes;
   /** The whole e-mail as MIME text. */
   GetMime(): string | null;
   /** Appends the whole e-mail to a `BinData`, as MIME. */
   GetMimeBd(out: BinData): boolean;
   /** The whole e-mail as MIME bytes. */
-  GetMimeBinary(): Buffer;
+  GetMimeBinary(): Bytes;
   /** Appends the whole e-mail to a `StringBuilder`, as MIME. */
   GetMimeSb(out: StringBuilder): boolean;
   /** The bytes of one of the parts with that content type, such as `image/png`. */
-  GetNthBinaryPartOfType(index: number, contentType: string, inlineOnly: boolean, excludeAttachments: boolean): Buffer;
+  GetNthBinaryPartOfType(index: number, contentType: string, inlineOnly: boolean, excludeAttachments: boolean): Bytes;
   /** The text of one of the parts with that content type, such as `text/html`. */
   GetNthTextPartOfType(index: number, contentType: string, inlineOnly: boolean, excludeAttachments: boolean): string | null;
   /** The number of parts with that content type. */
@@ -2047,7 +2054,7 @@ export class Email extends LoggingObject {
   /** The content type of a related item. */
   GetRelatedContentType(index: number): string | null;
   /** The bytes of a related item. */
-  GetRelatedData(index: number): Buffer;
+  GetRelatedData(index: number): Bytes;
   /** The file name of a related item. */
   GetRelatedFilename(index: number): string | null;
   /** The text of a related item in the given charset. */
@@ -2268,7 +2275,7 @@ export class FileAccess extends LoggingObject {
   /** Opens a file with the numbers of `CreateFile` on Windows. `OpenForRead` and its like are easier. */
   FileOpen(path: string, access: number, shareMode: number, disposition: number, attributes: number): boolean;
   /** Reads at most so many bytes from the open file. */
-  FileRead(maxBytes: number): Buffer;
+  FileRead(maxBytes: number): Bytes;
   /** Reads at most so many bytes from the open file and appends them to a `BinData`. */
   FileReadBd(maxBytes: number, out: BinData): boolean;
   /** Renames or moves a file. */
@@ -2312,9 +2319,9 @@ export class FileAccess extends LoggingObject {
   /** The bytes of a file as encoded text. */
   ReadBinaryToEncoded(path: string, encoding: string): string | null;
   /** A block of the open file by its index. */
-  ReadBlock(index: number, blockSize: number): Buffer;
+  ReadBlock(index: number, blockSize: number): Bytes;
   /** The bytes of a file. */
-  ReadEntireFile(path: string): Buffer;
+  ReadEntireFile(path: string): Bytes;
   /** The text of a file in the given charset. */
   ReadEntireTextFile(path: string, charset: string): string | null;
   /** Joins the parts that `SplitFile` has made. */
@@ -2547,27 +2554,27 @@ export class Ftp2 extends ReportingObject {
   Username: string;
   /** Appends a local file to a remote one. */
   AppendFile(localPath: string, remotePath: string): boolean;
-  /** `AppendFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendFileAsync(localPath: string, remotePath: string): Task;
   /** Appends bytes to a remote file. */
   AppendFileFromBinaryData(remotePath: string, bytes: Buffer | ArrayBufferView): boolean;
-  /** `AppendFileFromBinaryData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendFileFromBinaryData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendFileFromBinaryDataAsync(remotePath: string, bytes: Buffer | ArrayBufferView): Task;
   /** Appends text to a remote file, in the given charset. */
   AppendFileFromTextData(remotePath: string, text: string, charset: string): boolean;
-  /** `AppendFileFromTextData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendFileFromTextData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendFileFromTextDataAsync(remotePath: string, text: string, charset: string): Task;
   /** Changes the current remote folder. */
   ChangeRemoteDir(dir: string): boolean;
-  /** `ChangeRemoteDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChangeRemoteDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChangeRemoteDirAsync(dir: string): Task;
   /** Whether there is a connection. It sends nothing. */
   CheckConnection(): boolean;
-  /** `CheckConnection` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CheckConnection` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CheckConnectionAsync(): Task;
   /** Goes on without TLS for commands. Files stay encrypted. */
   ClearControlChannel(): boolean;
-  /** `ClearControlChannel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ClearControlChannel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ClearControlChannelAsync(): Task;
   /** Forgets the listing: the next question fetches a new one. */
   ClearDirCache(): void;
@@ -2575,273 +2582,297 @@ export class Ftp2 extends ReportingObject {
   ClearSessionLog(): void;
   /** Connects and logs in. A refused login also gives `ConnectFailReason` 7; `ConnectVerified` is true then. */
   Connect(): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(): Task;
   /** Connects without a login: `LoginAfterConnectOnly` does the rest. */
   ConnectOnly(): boolean;
-  /** `ConnectOnly` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConnectOnly` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectOnlyAsync(): Task;
   /** Begins TLS on an open connection. */
   ConvertToTls(): boolean;
-  /** `ConvertToTls` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConvertToTls` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConvertToTlsAsync(): Task;
   /** A list of what `PutTree` would do, for `PutPlan`. */
   CreatePlan(localDir: string): string | null;
-  /** `CreatePlan` as a task. `GetResultString()` of the task gives the result. */
+  /** `CreatePlan` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   CreatePlanAsync(localDir: string): Task;
   /** Makes a remote folder. */
   CreateRemoteDir(dir: string): boolean;
-  /** `CreateRemoteDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CreateRemoteDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CreateRemoteDirAsync(dir: string): Task;
   /** Deletes the files that fit the pattern, and gives their number; -1 when one could not be deleted. */
   DeleteMatching(pattern: string): number;
-  /** `DeleteMatching` as a task. `GetResultInt()` of the task gives the result. */
+  /** `DeleteMatching` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   DeleteMatchingAsync(pattern: string): Task;
   /** Deletes a remote file. */
   DeleteRemoteFile(path: string): boolean;
-  /** `DeleteRemoteFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteRemoteFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteRemoteFileAsync(path: string): Task;
   /** Deletes all that is in the current remote folder. */
   DeleteTree(): boolean;
-  /** `DeleteTree` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteTree` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteTreeAsync(): Task;
   /** Tries the login methods of FTP proxies and gives the one that works; 0: none; -1: no proxy answers. */
   DetermineProxyMethod(): number;
-  /** `DetermineProxyMethod` as a task. `GetResultInt()` of the task gives the result. */
+  /** `DetermineProxyMethod` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   DetermineProxyMethodAsync(): Task;
   /** Tries TLS modes and kinds of connections and gives an XML report of those that work. */
   DetermineSettings(): string | null;
-  /** `DetermineSettings` as a task. `GetResultString()` of the task gives the result. */
+  /** `DetermineSettings` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DetermineSettingsAsync(): Task;
   /** The current remote folder with all that is below it, as XML. */
   DirTreeXml(): string | null;
-  /** `DirTreeXml` as a task. `GetResultString()` of the task gives the result. */
+  /** `DirTreeXml` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DirTreeXmlAsync(): Task;
   /** Says goodbye and closes the connection. */
   Disconnect(): boolean;
-  /** `Disconnect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Disconnect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DisconnectAsync(): Task;
   /** Downloads the current remote folder with all that is below it. */
   DownloadTree(localRoot: string): boolean;
-  /** `DownloadTree` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadTree` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadTreeAsync(localRoot: string): Task;
   /** What the server can do, in its own words. */
   Feat(): string | null;
-  /** `Feat` as a task. `GetResultString()` of the task gives the result. */
+  /** `Feat` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FeatAsync(): Task;
   /** When a file was made, by its index in the listing. */
   GetCreateDt(index: number): QxDateTime | null;
-  /** `GetCreateDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetCreateDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `QxDateTime`
+   * takes the result.
+   */
   GetCreateDtAsync(index: number): Task;
   /** When a file was made. */
   GetCreateDtByName(name: string): QxDateTime | null;
-  /** `GetCreateDtByName` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetCreateDtByName` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `QxDateTime` takes the result.
+   */
   GetCreateDtByNameAsync(name: string): Task;
   /** When a file was made, as text. */
   GetCreateTimeByNameStr(name: string): string | null;
-  /** `GetCreateTimeByNameStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetCreateTimeByNameStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetCreateTimeByNameStrAsync(name: string): Task;
   /** When a file was made, by its index in the listing, as text. */
   GetCreateTimeStr(index: number): string | null;
-  /** `GetCreateTimeStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetCreateTimeStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetCreateTimeStrAsync(index: number): Task;
   /** The current remote folder. */
   GetCurrentRemoteDir(): string | null;
-  /** `GetCurrentRemoteDir` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetCurrentRemoteDir` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetCurrentRemoteDirAsync(): Task;
   /** The number of files and folders in the listing, or -1. */
   GetDirCount(): number;
-  /** `GetDirCount` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetDirCount` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetDirCountAsync(): Task;
   /** Downloads a file. For `PercentDone`, turn `AutoGetSizeForProgress` on. */
   GetFile(remotePath: string, localPath: string): boolean;
-  /** `GetFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetFileAsync(remotePath: string, localPath: string): Task;
   /** Downloads a file and appends it to a `BinData`. */
   GetFileBd(remotePath: string, out: BinData): boolean;
-  /** `GetFileBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetFileBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetFileBdAsync(remotePath: string, out: BinData): Task;
   /** The name of a file or folder by its index in the listing. */
   GetFilename(index: number): string | null;
-  /** `GetFilename` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFilename` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFilenameAsync(index: number): Task;
   /** Downloads a text in the given charset and appends it to a `StringBuilder`. */
   GetFileSb(remotePath: string, charset: string, out: StringBuilder): boolean;
-  /** `GetFileSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetFileSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetFileSbAsync(remotePath: string, charset: string, out: StringBuilder): Task;
   /** Downloads a file into a stream. */
   GetFileToStream(remotePath: string, out: Stream): boolean;
-  /** `GetFileToStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetFileToStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetFileToStreamAsync(remotePath: string, out: Stream): Task;
   /** The group that a file belongs to, by its index in the listing. */
   GetGroup(index: number): string | null;
-  /** `GetGroup` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetGroup` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetGroupAsync(index: number): Task;
   /** Whether an entry of the listing is a folder. */
   GetIsDirectory(index: number): boolean;
-  /** `GetIsDirectory` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetIsDirectory` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetIsDirectoryAsync(index: number): Task;
   /** Whether an entry of the listing is a symbolic link. */
   GetIsSymbolicLink(index: number): boolean;
-  /** `GetIsSymbolicLink` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetIsSymbolicLink` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetIsSymbolicLinkAsync(index: number): Task;
   /** When a file was last read, by its index in the listing. */
   GetLastAccessDt(index: number): QxDateTime | null;
-  /** `GetLastAccessDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetLastAccessDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `QxDateTime`
+   * takes the result.
+   */
   GetLastAccessDtAsync(index: number): Task;
   /** When a file was last read. */
   GetLastAccessDtByName(name: string): QxDateTime | null;
-  /** `GetLastAccessDtByName` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetLastAccessDtByName` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `QxDateTime` takes the result.
+   */
   GetLastAccessDtByNameAsync(name: string): Task;
   /** When a file was last read, as text. */
   GetLastAccessTimeByNameStr(name: string): string | null;
-  /** `GetLastAccessTimeByNameStr` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `GetLastAccessTimeByNameStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   GetLastAccessTimeByNameStrAsync(name: string): Task;
   /** When a file was last read, by its index in the listing, as text. */
   GetLastAccessTimeStr(index: number): string | null;
-  /** `GetLastAccessTimeStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetLastAccessTimeStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetLastAccessTimeStrAsync(index: number): Task;
   /** When a file was last changed, by its index in the listing. */
   GetLastModDt(index: number): QxDateTime | null;
-  /** `GetLastModDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetLastModDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `QxDateTime`
+   * takes the result.
+   */
   GetLastModDtAsync(index: number): Task;
   /** When a file was last changed. */
   GetLastModDtByName(name: string): QxDateTime | null;
-  /** `GetLastModDtByName` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetLastModDtByName` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `QxDateTime` takes the result.
+   */
   GetLastModDtByNameAsync(name: string): Task;
   /** When a file was last changed, as text. */
   GetLastModifiedTimeByNameStr(name: string): string | null;
-  /** `GetLastModifiedTimeByNameStr` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `GetLastModifiedTimeByNameStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   GetLastModifiedTimeByNameStrAsync(name: string): Task;
   /** When a file was last changed, by its index in the listing, as text. */
   GetLastModifiedTimeStr(index: number): string | null;
-  /** `GetLastModifiedTimeStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetLastModifiedTimeStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetLastModifiedTimeStrAsync(index: number): Task;
   /** The owner of a file by its index in the listing. */
   GetOwner(index: number): string | null;
-  /** `GetOwner` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetOwner` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetOwnerAsync(index: number): Task;
   /** The access rights of a file, such as `-rw-r--r--`, by its index in the listing. */
   GetPermissions(index: number): string | null;
-  /** `GetPermissions` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetPermissions` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetPermissionsAsync(index: number): Task;
   /** How to read `GetPermissions`: `unix`, `netware`, `vms` or `mlst`. */
   GetPermType(index: number): string | null;
-  /** `GetPermType` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetPermType` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetPermTypeAsync(index: number): Task;
   /** The bytes of a remote file. */
-  GetRemoteFileBinaryData(remotePath: string): Buffer;
-  /** `GetRemoteFileBinaryData` as a task. `GetResultBytes()` of the task gives the result. */
+  GetRemoteFileBinaryData(remotePath: string): Bytes;
+  /** `GetRemoteFileBinaryData` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   GetRemoteFileBinaryDataAsync(remotePath: string): Task;
   /** The text of a remote file in the given charset. */
   GetRemoteFileTextC(remotePath: string, charset: string): string | null;
-  /** `GetRemoteFileTextC` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetRemoteFileTextC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetRemoteFileTextCAsync(remotePath: string, charset: string): Task;
   /** The text of a remote file in UTF-8. */
   GetRemoteFileTextData(remotePath: string): string | null;
-  /** `GetRemoteFileTextData` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetRemoteFileTextData` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetRemoteFileTextDataAsync(remotePath: string): Task;
   /** The size of a file by its index in the listing; -1 from 2 GB on. */
   GetSize(index: number): number;
-  /** `GetSize` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetSize` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetSizeAsync(index: number): Task;
   /** The size of a file by its index in the listing. */
   GetSize64(index: number): number;
   /** The size of a file; -1 from 2 GB on, or when there is none. */
   GetSizeByName(name: string): number;
-  /** `GetSizeByName` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetSizeByName` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetSizeByNameAsync(name: string): Task;
   /** The size of a file; -1 when there is none. */
   GetSizeByName64(name: string): number;
   /** The size of a file by its index in the listing, as text. */
   GetSizeStr(index: number): string | null;
-  /** `GetSizeStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetSizeStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetSizeStrAsync(index: number): Task;
   /** The size of a file, as text. */
   GetSizeStrByName(name: string): string | null;
-  /** `GetSizeStrByName` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetSizeStrByName` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetSizeStrByNameAsync(name: string): Task;
   /** The certificate of the server. */
   GetSslServerCert(): Cert | null;
   /** The listing as the server writes it. */
   GetTextDirListing(pattern: string): string | null;
-  /** `GetTextDirListing` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetTextDirListing` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetTextDirListingAsync(pattern: string): Task;
   /** The listing as XML. */
   GetXmlDirListing(pattern: string): string | null;
-  /** `GetXmlDirListing` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetXmlDirListing` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetXmlDirListingAsync(pattern: string): Task;
   /** Uploads a file in pieces, and goes on where an earlier try has ended, unless the file has changed since. */
   LargeFileUpload(localPath: string, remotePath: string, chunkSize: number): boolean;
-  /** `LargeFileUpload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LargeFileUpload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LargeFileUploadAsync(localPath: string, remotePath: string, chunkSize: number): Task;
   /** Logs in after `ConnectOnly`. */
   LoginAfterConnectOnly(): boolean;
-  /** `LoginAfterConnectOnly` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoginAfterConnectOnly` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoginAfterConnectOnlyAsync(): Task;
   /** Downloads the files that fit the pattern, and gives their number; -1 when one failed. */
   MGetFiles(pattern: string, localDir: string): number;
-  /** `MGetFiles` as a task. `GetResultInt()` of the task gives the result. */
+  /** `MGetFiles` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   MGetFilesAsync(pattern: string, localDir: string): Task;
   /** Uploads the local files that fit the pattern, and gives their number; -1 when one failed. */
   MPutFiles(localPattern: string): number;
-  /** `MPutFiles` as a task. `GetResultInt()` of the task gives the result. */
+  /** `MPutFiles` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   MPutFilesAsync(localPattern: string): Task;
   /** The names that fit the pattern, as XML. */
   NlstXml(pattern: string): string | null;
-  /** `NlstXml` as a task. `GetResultString()` of the task gives the result. */
+  /** `NlstXml` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   NlstXmlAsync(pattern: string): Task;
   /** Tells the server that the session goes on. */
   Noop(): boolean;
-  /** `Noop` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Noop` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   NoopAsync(): Task;
   /** Uploads a file. */
   PutFile(localPath: string, remotePath: string): boolean;
-  /** `PutFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutFileAsync(localPath: string, remotePath: string): Task;
   /** Uploads the bytes of a `BinData`. */
   PutFileBd(bytes: BinData, remotePath: string): boolean;
-  /** `PutFileBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutFileBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutFileBdAsync(bytes: BinData, remotePath: string): Task;
   /** Uploads bytes. */
   PutFileFromBinaryData(remotePath: string, bytes: Buffer | ArrayBufferView): boolean;
-  /** `PutFileFromBinaryData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutFileFromBinaryData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutFileFromBinaryDataAsync(remotePath: string, bytes: Buffer | ArrayBufferView): Task;
   /** Uploads a text in the given charset. */
   PutFileFromTextData(remotePath: string, text: string, charset: string): boolean;
-  /** `PutFileFromTextData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutFileFromTextData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutFileFromTextDataAsync(remotePath: string, text: string, charset: string): Task;
   /** Uploads the text of a `StringBuilder` in the given charset. */
   PutFileSb(text: StringBuilder, charset: string, includeBom: boolean, remotePath: string): boolean;
-  /** `PutFileSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutFileSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutFileSbAsync(text: StringBuilder, charset: string, includeBom: boolean, remotePath: string): Task;
   /** Does what a plan of `CreatePlan` lists. What is done is noted in a file, so that a second try goes on there. */
   PutPlan(plan: string, doneFile: string): boolean;
-  /** `PutPlan` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutPlan` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutPlanAsync(plan: string, doneFile: string): Task;
   /** Uploads a local folder with all that is below it into the current remote one. */
   PutTree(localDir: string): boolean;
-  /** `PutTree` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PutTree` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PutTreeAsync(localDir: string): Task;
   /** Sends a command as it is. */
   Quote(command: string): boolean;
-  /** `Quote` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Quote` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuoteAsync(command: string): Task;
   /** Removes an empty remote folder. */
   RemoveRemoteDir(dir: string): boolean;
-  /** `RemoveRemoteDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RemoveRemoteDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RemoveRemoteDirAsync(dir: string): Task;
   /** Renames or moves a remote file or folder. */
   RenameRemoteFile(from: string, to: string): boolean;
-  /** `RenameRemoteFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RenameRemoteFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RenameRemoteFileAsync(from: string, to: string): Task;
   /** Sends a command and gives the reply. */
   SendCommand(command: string): string | null;
-  /** `SendCommand` as a task. `GetResultString()` of the task gives the result. */
+  /** `SendCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   SendCommandAsync(command: string): Task;
   /** Compresses transfers from now on. */
   SetModeZ(): boolean;
-  /** `SetModeZ` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetModeZ` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetModeZAsync(): Task;
   /** `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this. */
   SetOldestDateStr(date: string): void;
@@ -2849,11 +2880,11 @@ export class Ftp2 extends ReportingObject {
   SetOption(name: string): boolean;
   /** Sets when a remote file was last changed, with a date such as `Tue, 20 Jan 2026 10:00:00 GMT`. */
   SetRemoteFileDateTimeStr(date: string, path: string): boolean;
-  /** `SetRemoteFileDateTimeStr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetRemoteFileDateTimeStr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetRemoteFileDateTimeStrAsync(date: string, path: string): Task;
   /** Sets when a remote file was last changed. */
   SetRemoteFileDt(time: QxDateTime, path: string): boolean;
-  /** `SetRemoteFileDt` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetRemoteFileDt` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetRemoteFileDtAsync(time: QxDateTime, path: string): Task;
   /** The same as `Password`, from a `SecureString`. */
   SetSecurePassword(password: SecureString): boolean;
@@ -2870,54 +2901,54 @@ export class Ftp2 extends ReportingObject {
   SetSslClientCertPfx(path: string, password: string): boolean;
   /** Files are texts from now on: line ends are converted on their way. */
   SetTypeAscii(): boolean;
-  /** `SetTypeAscii` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetTypeAscii` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetTypeAsciiAsync(): Task;
   /** Files go over as they are, as at first. */
   SetTypeBinary(): boolean;
-  /** `SetTypeBinary` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetTypeBinary` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetTypeBinaryAsync(): Task;
   /** Sends a command that only this kind of server knows. */
   Site(params: string): boolean;
-  /** `Site` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Site` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SiteAsync(params: string): Task;
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;
   /** What the server says about the session. */
   Stat(): string | null;
-  /** `Stat` as a task. `GetResultString()` of the task gives the result. */
+  /** `Stat` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   StatAsync(): Task;
   /** Deletes remote files that the local folder does not have. */
   SyncDeleteRemote(localRoot: string): boolean;
-  /** `SyncDeleteRemote` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncDeleteRemote` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncDeleteRemoteAsync(localRoot: string): Task;
   /** The same as `SyncLocalTree`, without the folders below. */
   SyncLocalDir(localRoot: string, mode: number): boolean;
-  /** `SyncLocalDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncLocalDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncLocalDirAsync(localRoot: string, mode: number): Task;
   /**
    * Downloads what a local folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 5 missing
    * or of other size, 6 missing, newer or of other size.
    */
   SyncLocalTree(localRoot: string, mode: number): boolean;
-  /** `SyncLocalTree` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncLocalTree` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncLocalTreeAsync(localRoot: string, mode: number): Task;
   /**
    * Uploads what the current remote folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 4
    * missing or of other size, 5 missing, newer or of other size.
    */
   SyncRemoteTree(localRoot: string, mode: number): boolean;
-  /** `SyncRemoteTree` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncRemoteTree` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncRemoteTreeAsync(localRoot: string, mode: number): Task;
   /**
    * The same as `SyncRemoteTree`, with or without the folders below. `previewOnly` sends nothing: see
    * `SyncPreview`.
    */
   SyncRemoteTree2(localRoot: string, mode: number, recurse: boolean, previewOnly: boolean): boolean;
-  /** `SyncRemoteTree2` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncRemoteTree2` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncRemoteTree2Async(localRoot: string, mode: number, recurse: boolean, previewOnly: boolean): Task;
   /** What kind of system the server is. */
   Syst(): string | null;
-  /** `Syst` as a task. `GetResultString()` of the task gives the result. */
+  /** `Syst` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   SystAsync(): Task;
 }
 
@@ -2969,43 +3000,43 @@ export class Gzip extends ReportingObject {
   UseCurrentDate: boolean;
   /** Compresses the bytes of a `BinData`. */
   CompressBd(data: BinData): boolean;
-  /** `CompressBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressBdAsync(data: BinData): Task;
   /**
    * Compresses a file. `outPath` may be a folder. `inPath`, as it is given, and the time of the file go into the
    * header: `CompressFile2` takes another name.
    */
   CompressFile(inPath: string, outPath: string): boolean;
-  /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
   /** Compresses a file, with another name in the header. */
   CompressFile2(inPath: string, storedName: string, outPath: string): boolean;
-  /** `CompressFile2` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressFile2` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressFile2Async(inPath: string, storedName: string, outPath: string): Task;
   /** Compresses a file into memory. */
-  CompressFileToMem(inPath: string): Buffer;
-  /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressFileToMem(inPath: string): Bytes;
+  /** `CompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
-  /** `CompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressMemory(input: Buffer | ArrayBufferView): Bytes;
+  /** `CompressMemory` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Compresses bytes into a file. */
   CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
-  /** `CompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressMemToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Compresses a text in the given charset. */
-  CompressString(text: string, charset: string): Buffer;
-  /** `CompressString` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressString(text: string, charset: string): Bytes;
+  /** `CompressString` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressStringAsync(text: string, charset: string): Task;
   /** Compresses a text and gives encoded text. */
   CompressStringENC(text: string, charset: string, encoding: string): string | null;
   /** Compresses a text into a file. */
   CompressStringToFile(text: string, charset: string, outPath: string): boolean;
-  /** `CompressStringToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressStringToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressStringToFileAsync(text: string, charset: string, outPath: string): Task;
   /** Decodes a text, such as base64. */
-  Decode(encoded: string, encoding: string): Buffer;
+  Decode(encoded: string, encoding: string): Bytes;
   /** The same as `CompressStringENC`, without the gzip header. */
   DeflateStringENC(text: string, charset: string, encoding: string): string | null;
   /** Encodes bytes as text, such as base64. */
@@ -3019,42 +3050,42 @@ export class Gzip extends ReportingObject {
   /** Decompresses what `DeflateStringENC` has made. */
   InflateStringENC(encoded: string, charset: string, encoding: string): string | null;
   /** The bytes of any file. */
-  ReadFile(path: string): Buffer;
+  ReadFile(path: string): Bytes;
   /** Sets the time in the header. */
   SetDt(time: QxDateTime): boolean;
   /** Decompresses the bytes of a `BinData`. They stay when it fails. */
   UncompressBd(data: BinData): boolean;
-  /** `UncompressBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressBdAsync(data: BinData): Task;
   /** Decompresses a file. `outPath` may be a folder; when it is empty, the header names the new file. */
   UncompressFile(inPath: string, outPath: string): boolean;
-  /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
   /** Decompresses a file into memory. */
-  UncompressFileToMem(inPath: string): Buffer;
-  /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  UncompressFileToMem(inPath: string): Bytes;
+  /** `UncompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
   /** Decompresses a file that holds text in the given charset. */
   UncompressFileToString(inPath: string, charset: string): string | null;
-  /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
+  /** `UncompressFileToString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
-  /** `UncompressMemory` as a task. `GetResultBytes()` of the task gives the result. */
+  UncompressMemory(input: Buffer | ArrayBufferView): Bytes;
+  /** `UncompressMemory` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   UncompressMemoryAsync(input: Buffer | ArrayBufferView): Task;
   /** Decompresses bytes into a file. */
   UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
-  /** `UncompressMemToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressMemToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressMemToFileAsync(input: Buffer | ArrayBufferView, outPath: string): Task;
   /** Decompresses text in the given charset. */
   UncompressString(input: Buffer | ArrayBufferView, charset: string): string | null;
-  /** `UncompressString` as a task. `GetResultString()` of the task gives the result. */
+  /** `UncompressString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   UncompressStringAsync(input: Buffer | ArrayBufferView, charset: string): Task;
   /** Decompresses what `CompressStringENC` has made. */
   UncompressStringENC(encoded: string, charset: string, encoding: string): string | null;
   /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
   UnTarGz(path: string, directory: string, noAbsolute: boolean): boolean;
-  /** `UnTarGz` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UnTarGz` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnTarGzAsync(path: string, directory: string, noAbsolute: boolean): Task;
   /** Writes bytes to any file. */
   WriteFile(path: string, bytes: Buffer | ArrayBufferView): boolean;
@@ -3125,7 +3156,7 @@ export class HtmlToXml extends LoggingObject {
   /** Leaves out tags such as `b`, `i` and `font`, as at first. */
   DropTextFormattingTags(): void;
   /** The bytes of any file. */
-  ReadFile(path: string): Buffer;
+  ReadFile(path: string): Bytes;
   /** The text of any file in the given charset. */
   ReadFileToString(path: string, charset: string): string | null;
   /** The HTML to convert, from a `BinData`. */
@@ -3391,7 +3422,7 @@ export class Http extends ReportingObject {
   ClearUrlVars(): void;
   /** Closes the connections that are kept for the next requests. */
   CloseAllConnections(): boolean;
-  /** `CloseAllConnections` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CloseAllConnections` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CloseAllConnectionsAsync(): Task;
   /** Makes the question to an OCSP responder, whether certificates were revoked. */
   CreateOcspRequest(description: JsonObject, out: BinData): boolean;
@@ -3401,33 +3432,33 @@ export class Http extends ReportingObject {
   DnsCacheClear(): void;
   /** Fetches a file. What came before a failure stays: `ResumeDownload` goes on from there. */
   Download(url: string, path: string): boolean;
-  /** `Download` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Download` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadAsync(url: string, path: string): Task;
   /** Fetches a file and appends it to one that is there. */
   DownloadAppend(url: string, path: string): boolean;
-  /** `DownloadAppend` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadAppend` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadAppendAsync(url: string, path: string): Task;
   /** Fetches a file into a `BinData`, in place of what it holds. */
   DownloadBd(url: string, out: BinData): boolean;
-  /** `DownloadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadBdAsync(url: string, out: BinData): Task;
   /** Fetches a file and gives only its hash. */
   DownloadHash(url: string, hashAlgorithm: string, encoding: string): string | null;
-  /** `DownloadHash` as a task. `GetResultString()` of the task gives the result. */
+  /** `DownloadHash` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DownloadHashAsync(url: string, hashAlgorithm: string, encoding: string): Task;
   /** Fetches a text in the given charset and appends it to a `StringBuilder`. */
   DownloadSb(url: string, charset: string, out: StringBuilder): boolean;
-  /** `DownloadSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadSbAsync(url: string, charset: string, out: StringBuilder): Task;
   /** The URL to which an HTML page sends the browser on. */
   ExtractMetaRefreshUrl(html: string): string | null;
   /** An access token for a service account of Google's, whose key the certificate has. */
   G_SvcOauthAccessToken(iss: string, scope: string, sub: string, numSec: number, cert: Cert): string | null;
-  /** `G_SvcOauthAccessToken` as a task. `GetResultString()` of the task gives the result. */
+  /** `G_SvcOauthAccessToken` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   G_SvcOauthAccessTokenAsync(iss: string, scope: string, sub: string, numSec: number, cert: Cert): Task;
   /** The same as `G_SvcOauthAccessToken`, with claims of your own: `iss`, `scope`, `sub`, `aud`. */
   G_SvcOauthAccessToken2(claims: Hashtable, numSec: number, cert: Cert): string | null;
-  /** `G_SvcOauthAccessToken2` as a task. `GetResultString()` of the task gives the result. */
+  /** `G_SvcOauthAccessToken2` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   G_SvcOauthAccessToken2Async(claims: Hashtable, numSec: number, cert: Cert): Task;
   /** The time now, in the form that HTTP uses. */
   GenTimeStamp(): string | null;
@@ -3439,13 +3470,19 @@ export class Http extends ReportingObject {
   GetDomain(url: string): string | null;
   /** Fetches only the header. */
   GetHead(url: string): HttpResponse | null;
-  /** `GetHead` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `GetHead` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes
+   * the result.
+   */
   GetHeadAsync(url: string): Task;
   /** The value of a field that goes along with requests. */
   GetRequestHeader(name: string): string | null;
   /** The certificate that a server shows. */
   GetServerSslCert(host: string, port: number): Cert | null;
-  /** `GetServerSslCert` as a task. `LoadTaskResult(task)` of a new `Cert` takes the result. */
+  /**
+   * `GetServerSslCert` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Cert`
+   * takes the result.
+   */
   GetServerSslCertAsync(host: string, port: number): Task;
   /** The path in a URL. */
   GetUrlPath(url: string): string | null;
@@ -3461,83 +3498,116 @@ export class Http extends ReportingObject {
    * response has the status 0.
    */
   PBinary(verb: string, url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
-  /** `PBinary` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PBinary` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes
+   * the result.
+   */
   PBinaryAsync(verb: string, url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** The same as `PBinary`, with the bytes of a `BinData`. */
   PBinaryBd(verb: string, url: string, body: BinData, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
-  /** `PBinaryBd` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PBinaryBd` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   PBinaryBdAsync(verb: string, url: string, body: BinData, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Posts bytes and gives the text of the answer. `md5` adds a checksum field, `gzip` compresses the body. */
   PostBinary(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
-  /** `PostBinary` as a task. `GetResultString()` of the task gives the result. */
+  /** `PostBinary` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   PostBinaryAsync(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Posts JSON as `application/json`. For an object give `JSON.stringify(object)`. */
   PostJson(url: string, json: string): HttpResponse | null;
-  /** `PostJson` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PostJson` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   PostJsonAsync(url: string, json: string): Task;
   /** Posts JSON with a content type of your own. */
   PostJson2(url: string, contentType: string, json: string): HttpResponse | null;
-  /** `PostJson2` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PostJson2` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   PostJson2Async(url: string, contentType: string, json: string): Task;
   /** Posts a `JsonObject`. */
   PostJson3(url: string, contentType: string, json: JsonObject): HttpResponse | null;
-  /** `PostJson3` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PostJson3` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   PostJson3Async(url: string, contentType: string, json: JsonObject): Task;
   /** Posts the parameters of a request as a form. */
   PostUrlEncoded(url: string, request: HttpRequest): HttpResponse | null;
-  /** `PostUrlEncoded` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PostUrlEncoded` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `HttpResponse` takes the result.
+   */
   PostUrlEncodedAsync(url: string, request: HttpRequest): Task;
   /** Posts XML in the given charset. */
   PostXml(url: string, xml: string, charset: string): HttpResponse | null;
-  /** `PostXml` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PostXml` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes
+   * the result.
+   */
   PostXmlAsync(url: string, xml: string, charset: string): Task;
   /** Sends a text with any verb, in the given charset. Without a whole answer, the response has the status 0. */
   PText(verb: string, url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
-  /** `PText` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PText` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes
+   * the result.
+   */
   PTextAsync(verb: string, url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): Task;
   /** The same as `PText`, with the text of a `StringBuilder`. */
   PTextSb(verb: string, url: string, text: StringBuilder, charset: string, contentType: string, md5: boolean, gzip: boolean): HttpResponse | null;
-  /** `PTextSb` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `PTextSb` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes
+   * the result.
+   */
   PTextSbAsync(verb: string, url: string, text: StringBuilder, charset: string, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Puts bytes and gives the text of the answer. `md5` adds a checksum field, `gzip` compresses the body. */
   PutBinary(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): string | null;
-  /** `PutBinary` as a task. `GetResultString()` of the task gives the result. */
+  /** `PutBinary` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   PutBinaryAsync(url: string, body: Buffer | ArrayBufferView, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Puts a text, in the given charset, and gives the text of the answer. */
   PutText(url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): string | null;
-  /** `PutText` as a task. `GetResultString()` of the task gives the result. */
+  /** `PutText` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   PutTextAsync(url: string, text: string, charset: string, contentType: string, md5: boolean, gzip: boolean): Task;
   /** Sends a DELETE request and gives the text of the answer. */
   QuickDeleteStr(url: string): string | null;
-  /** `QuickDeleteStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `QuickDeleteStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   QuickDeleteStrAsync(url: string): Task;
   /** Fetches bytes. A status from 400 on is a failure. */
-  QuickGet(url: string): Buffer;
-  /** `QuickGet` as a task. `GetResultBytes()` of the task gives the result. */
+  QuickGet(url: string): Bytes;
+  /** `QuickGet` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   QuickGetAsync(url: string): Task;
   /** Fetches bytes into a `BinData`. */
   QuickGetBd(url: string, out: BinData): boolean;
-  /** `QuickGetBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QuickGetBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickGetBdAsync(url: string, out: BinData): Task;
   /** Fetches a page with its header. It succeeds whatever the status is: look at its `StatusCode`. */
   QuickGetObj(url: string): HttpResponse | null;
-  /** `QuickGetObj` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `QuickGetObj` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   QuickGetObjAsync(url: string): Task;
   /** Fetches a text into a `StringBuilder`. */
   QuickGetSb(url: string, out: StringBuilder): boolean;
-  /** `QuickGetSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QuickGetSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickGetSbAsync(url: string, out: StringBuilder): Task;
   /** Fetches a text. A status from 400 on is a failure: `LastStatus` and `LastResponseBody` tell more. */
   QuickGetStr(url: string): string | null;
-  /** `QuickGetStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `QuickGetStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   QuickGetStrAsync(url: string): Task;
   /** Sends a PUT request without a body and gives the text of the answer. */
   QuickPutStr(url: string): string | null;
-  /** `QuickPutStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `QuickPutStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   QuickPutStrAsync(url: string): Task;
   /** Sends a request without a body, with any verb. */
   QuickRequest(verb: string, url: string): HttpResponse | null;
-  /** `QuickRequest` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `QuickRequest` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse`
+   * takes the result.
+   */
   QuickRequestAsync(verb: string, url: string): Task;
   /** Removes a field that goes along with requests. */
   RemoveRequestHeader(name: string): void;
@@ -3545,47 +3615,50 @@ export class Http extends ReportingObject {
   RenderGet(url: string): string | null;
   /** Fetches what a file still lacks, or all of it when there is no file yet. */
   ResumeDownload(url: string, path: string): boolean;
-  /** `ResumeDownload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ResumeDownload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeDownloadAsync(url: string, path: string): Task;
   /** Fetches what a `BinData` still lacks of the file. */
   ResumeDownloadBd(url: string, out: BinData): boolean;
-  /** `ResumeDownloadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ResumeDownloadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeDownloadBdAsync(url: string, out: BinData): Task;
   /** Makes a bucket. */
   S3_CreateBucket(bucket: string): boolean;
-  /** `S3_CreateBucket` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_CreateBucket` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_CreateBucketAsync(bucket: string): Task;
   /** Deletes an empty bucket. */
   S3_DeleteBucket(bucket: string): boolean;
-  /** `S3_DeleteBucket` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_DeleteBucket` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_DeleteBucketAsync(bucket: string): Task;
   /** Deletes many objects with one request. */
   S3_DeleteMultipleObjects(bucket: string, names: StringArray): HttpResponse | null;
-  /** `S3_DeleteMultipleObjects` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `S3_DeleteMultipleObjects` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `HttpResponse` takes the result.
+   */
   S3_DeleteMultipleObjectsAsync(bucket: string, names: StringArray): Task;
   /** Deletes an object. */
   S3_DeleteObject(bucket: string, name: string): boolean;
-  /** `S3_DeleteObject` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_DeleteObject` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_DeleteObjectAsync(bucket: string, name: string): Task;
   /** Fetches an object into a `BinData`. */
   S3_DownloadBd(bucket: string, name: string, out: BinData): boolean;
-  /** `S3_DownloadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_DownloadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_DownloadBdAsync(bucket: string, name: string, out: BinData): Task;
   /** The bytes of an object. */
-  S3_DownloadBytes(bucket: string, name: string): Buffer;
-  /** `S3_DownloadBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  S3_DownloadBytes(bucket: string, name: string): Bytes;
+  /** `S3_DownloadBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   S3_DownloadBytesAsync(bucket: string, name: string): Task;
   /** Fetches an object into a file. One that is there is replaced when all of the object has come. */
   S3_DownloadFile(bucket: string, name: string, path: string): boolean;
-  /** `S3_DownloadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_DownloadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_DownloadFileAsync(bucket: string, name: string, path: string): Task;
   /** The text of an object. */
   S3_DownloadString(bucket: string, name: string, charset: string): string | null;
-  /** `S3_DownloadString` as a task. `GetResultString()` of the task gives the result. */
+  /** `S3_DownloadString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   S3_DownloadStringAsync(bucket: string, name: string, charset: string): Task;
   /** 1 when there is such an object, 0 when there is none, -1 when nobody knows. */
   S3_FileExists(bucket: string, name: string): number;
-  /** `S3_FileExists` as a task. `GetResultInt()` of the task gives the result. */
+  /** `S3_FileExists` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   S3_FileExistsAsync(bucket: string, name: string): Task;
   /** A URL with which anybody can fetch the object until it expires, with a signature of version 2. */
   S3_GenerateUrl(bucket: string, path: string, expires: QxDateTime): string | null;
@@ -3593,27 +3666,27 @@ export class Http extends ReportingObject {
   S3_GenerateUrlV4(useHttps: boolean, bucket: string, path: string, numSeconds: number, service: string): string | null;
   /** The objects of a bucket, as XML. Parameters may follow the name: `bucket?prefix=a&max-keys=50`. */
   S3_ListBucketObjects(bucketAndQuery: string): string | null;
-  /** `S3_ListBucketObjects` as a task. `GetResultString()` of the task gives the result. */
+  /** `S3_ListBucketObjects` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   S3_ListBucketObjectsAsync(bucketAndQuery: string): Task;
   /** The list of your buckets, as XML. */
   S3_ListBuckets(): string | null;
-  /** `S3_ListBuckets` as a task. `GetResultString()` of the task gives the result. */
+  /** `S3_ListBuckets` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   S3_ListBucketsAsync(): Task;
   /** Stores the bytes of a `BinData` as an object. */
   S3_UploadBd(bytes: BinData, contentType: string, bucket: string, name: string): boolean;
-  /** `S3_UploadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_UploadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_UploadBdAsync(bytes: BinData, contentType: string, bucket: string, name: string): Task;
   /** Stores bytes as an object. */
   S3_UploadBytes(bytes: Buffer | ArrayBufferView, contentType: string, bucket: string, name: string): boolean;
-  /** `S3_UploadBytes` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_UploadBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_UploadBytesAsync(bytes: Buffer | ArrayBufferView, contentType: string, bucket: string, name: string): Task;
   /** Stores a file as an object. */
   S3_UploadFile(path: string, contentType: string, bucket: string, name: string): boolean;
-  /** `S3_UploadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_UploadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_UploadFileAsync(path: string, contentType: string, bucket: string, name: string): Task;
   /** Stores a text as an object, in the given charset. */
   S3_UploadString(text: string, charset: string, contentType: string, bucket: string, name: string): boolean;
-  /** `S3_UploadString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `S3_UploadString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   S3_UploadStringAsync(text: string, charset: string, contentType: string, bucket: string, name: string): Task;
   /** Replaces the cookies for a host by those in the XML. */
   SetCookieXml(domain: string, xml: string): boolean;
@@ -3633,13 +3706,16 @@ export class Http extends ReportingObject {
   SetUrlVar(name: string, value: string): boolean;
   /** Logs in to SharePoint Online. `extraInfo` is not used: hand over any object. */
   SharePointOnlineAuth(siteUrl: string, login: string, password: SecureString, extraInfo: object): boolean;
-  /** `SharePointOnlineAuth` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SharePointOnlineAuth` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SharePointOnlineAuthAsync(siteUrl: string, login: string, password: SecureString, extraInfo: object): Task;
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;
   /** Sends a request to a host. `domain` is a host name, not a URL. */
   SynchronousRequest(domain: string, port: number, ssl: boolean, request: HttpRequest): HttpResponse | null;
-  /** `SynchronousRequest` as a task. `LoadTaskResult(task)` of a new `HttpResponse` takes the result. */
+  /**
+   * `SynchronousRequest` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `HttpResponse` takes the result.
+   */
   SynchronousRequestAsync(domain: string, port: number, ssl: boolean, request: HttpRequest): Task;
   /** Decodes a percent-encoded text. */
   UrlDecode(text: string): string | null;
@@ -3652,11 +3728,11 @@ export class Http extends ReportingObject {
   VerifyTimestampReply(reply: BinData, tsaCert: Cert): number;
   /** Posts an XML-RPC call and gives the answer. */
   XmlRpc(url: string, xml: string): string | null;
-  /** `XmlRpc` as a task. `GetResultString()` of the task gives the result. */
+  /** `XmlRpc` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   XmlRpcAsync(url: string, xml: string): Task;
   /** The same as `XmlRpc`, with PUT. */
   XmlRpcPut(url: string, xml: string): string | null;
-  /** `XmlRpcPut` as a task. `GetResultString()` of the task gives the result. */
+  /** `XmlRpcPut` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   XmlRpcPutAsync(url: string, xml: string): Task;
 }
 
@@ -3755,7 +3831,7 @@ export class HttpRequest extends LoggingObject {
 /** What a web server has answered: status, header, cookies and body. */
 export class HttpResponse extends LoggingObject {
   /** The body as bytes. */
-  readonly Body: Buffer;
+  readonly Body: Bytes;
   /** The body in the encoding quoted-printable. */
   readonly BodyQP: string;
   /** The body as text, by the charset that the header or the document itself names. */
@@ -3952,27 +4028,27 @@ export class Imap extends ReportingObject {
   AddPfxSourceFile(path: string, password: string): boolean;
   /** Puts an e-mail into a mailbox. */
   AppendMail(mailbox: string, email: Email): boolean;
-  /** `AppendMail` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMail` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMailAsync(mailbox: string, email: Email): Task;
   /** Puts a message into a mailbox, from MIME text. */
   AppendMime(mailbox: string, mime: string): boolean;
-  /** `AppendMime` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMime` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMimeAsync(mailbox: string, mime: string): Task;
   /** Puts a message into a mailbox, with the date of its arrival. */
   AppendMimeWithDateStr(mailbox: string, mime: string, date: string): boolean;
-  /** `AppendMimeWithDateStr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMimeWithDateStr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMimeWithDateStrAsync(mailbox: string, mime: string, date: string): Task;
   /** Puts a message into a mailbox, with its flags. */
   AppendMimeWithFlags(mailbox: string, mime: string, seen: boolean, flagged: boolean, answered: boolean, draft: boolean): boolean;
-  /** `AppendMimeWithFlags` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMimeWithFlags` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMimeWithFlagsAsync(mailbox: string, mime: string, seen: boolean, flagged: boolean, answered: boolean, draft: boolean): Task;
   /** Puts a message from a `StringBuilder` into a mailbox, with its flags. */
   AppendMimeWithFlagsSb(mailbox: string, mime: StringBuilder, seen: boolean, flagged: boolean, answered: boolean, draft: boolean): boolean;
-  /** `AppendMimeWithFlagsSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMimeWithFlagsSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMimeWithFlagsSbAsync(mailbox: string, mime: StringBuilder, seen: boolean, flagged: boolean, answered: boolean, draft: boolean): Task;
   /** What the server can do, in its own words. */
   Capability(): string | null;
-  /** `Capability` as a task. `GetResultString()` of the task gives the result. */
+  /** `Capability` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   CapabilityAsync(): Task;
   /** Whether there is a connection. It sends nothing. */
   CheckConnection(): boolean;
@@ -3981,133 +4057,169 @@ export class Imap extends ReportingObject {
    * numbered the mailbox anew, they are those of all messages.
    */
   CheckForNewEmail(): MessageSet | null;
-  /** `CheckForNewEmail` as a task. `LoadTaskResult(task)` of a new `MessageSet` takes the result. */
+  /**
+   * `CheckForNewEmail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `MessageSet` takes the result.
+   */
   CheckForNewEmailAsync(): Task;
   /** Empties `SessionLog`. */
   ClearSessionLog(): void;
   /** Leaves the selected mailbox. What was marked as deleted is removed. */
   CloseMailbox(mailbox: string): boolean;
-  /** `CloseMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CloseMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CloseMailboxAsync(mailbox: string): Task;
   /** Connects to a server. Log in next. */
   Connect(host: string): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(host: string): Task;
   /** Copies a message to another mailbox. */
   Copy(msgId: number, bUid: boolean, mailbox: string): boolean;
-  /** `Copy` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Copy` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CopyAsync(msgId: number, bUid: boolean, mailbox: string): Task;
   /** Copies messages to another mailbox. */
   CopyMultiple(messages: MessageSet, mailbox: string): boolean;
-  /** `CopyMultiple` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CopyMultiple` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CopyMultipleAsync(messages: MessageSet, mailbox: string): Task;
   /** Copies so many messages from a number on to another mailbox. */
   CopySequence(startSeqNum: number, count: number, mailbox: string): boolean;
-  /** `CopySequence` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CopySequence` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CopySequenceAsync(startSeqNum: number, count: number, mailbox: string): Task;
   /** Makes a mailbox. */
   CreateMailbox(mailbox: string): boolean;
-  /** `CreateMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CreateMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CreateMailboxAsync(mailbox: string): Task;
   /** Deletes a mailbox with its messages. */
   DeleteMailbox(mailbox: string): boolean;
-  /** `DeleteMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteMailboxAsync(mailbox: string): Task;
   /** Closes the connection. */
   Disconnect(): boolean;
-  /** `Disconnect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Disconnect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DisconnectAsync(): Task;
   /** Selects a mailbox for reading only. */
   ExamineMailbox(mailbox: string): boolean;
-  /** `ExamineMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ExamineMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExamineMailboxAsync(mailbox: string): Task;
   /** Removes the messages that are marked as deleted. */
   Expunge(): boolean;
-  /** `Expunge` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Expunge` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExpungeAsync(): Task;
   /** Removes the messages that are marked as deleted, and leaves the mailbox. */
   ExpungeAndClose(): boolean;
-  /** `ExpungeAndClose` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ExpungeAndClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExpungeAndCloseAsync(): Task;
   /** Saves an attachment of a fetched e-mail to a file. */
   FetchAttachment(email: Email, index: number, saveToPath: string): boolean;
-  /** `FetchAttachment` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchAttachment` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchAttachmentAsync(email: Email, index: number, saveToPath: string): Task;
   /** Fetches an attachment into a `BinData`. */
   FetchAttachmentBd(email: Email, index: number, out: BinData): boolean;
-  /** `FetchAttachmentBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchAttachmentBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchAttachmentBdAsync(email: Email, index: number, out: BinData): Task;
   /** Fetches an attachment. */
-  FetchAttachmentBytes(email: Email, index: number): Buffer;
-  /** `FetchAttachmentBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  FetchAttachmentBytes(email: Email, index: number): Bytes;
+  /** `FetchAttachmentBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   FetchAttachmentBytesAsync(email: Email, index: number): Task;
   /** Fetches the text of an attachment into a `StringBuilder`. */
   FetchAttachmentSb(email: Email, index: number, charset: string, out: StringBuilder): boolean;
-  /** `FetchAttachmentSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchAttachmentSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchAttachmentSbAsync(email: Email, index: number, charset: string, out: StringBuilder): Task;
   /** Fetches the text of an attachment. */
   FetchAttachmentString(email: Email, index: number, charset: string): string | null;
-  /** `FetchAttachmentString` as a task. `GetResultString()` of the task gives the result. */
+  /** `FetchAttachmentString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FetchAttachmentStringAsync(email: Email, index: number, charset: string): Task;
   /** Fetches messages. Those that are gone are left out: ask `GetImapUid` which one is which. */
   FetchBundle(messages: MessageSet): EmailBundle | null;
-  /** `FetchBundle` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchBundle` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   FetchBundleAsync(messages: MessageSet): Task;
   /** Fetches messages as MIME texts. */
   FetchBundleAsMime(messages: MessageSet): StringArray | null;
-  /** `FetchBundleAsMime` as a task. `LoadTaskResult(task)` of a new `StringArray` takes the result. */
+  /**
+   * `FetchBundleAsMime` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `StringArray` takes the result.
+   */
   FetchBundleAsMimeAsync(messages: MessageSet): Task;
   /** Fetches so many messages from a number on, and tells which failed and which came. */
   FetchChunk(startSeqNum: number, count: number, failed: MessageSet, fetched: MessageSet): EmailBundle | null;
-  /** `FetchChunk` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchChunk` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   FetchChunkAsync(startSeqNum: number, count: number, failed: MessageSet, fetched: MessageSet): Task;
   /** The flags of a message, such as `\Seen \Answered`. */
   FetchFlags(msgId: number, bUid: boolean): string | null;
-  /** `FetchFlags` as a task. `GetResultString()` of the task gives the result. */
+  /** `FetchFlags` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FetchFlagsAsync(msgId: number, bUid: boolean): Task;
   /** Fetches the headers of messages. */
   FetchHeaders(messages: MessageSet): EmailBundle | null;
-  /** `FetchHeaders` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchHeaders` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   FetchHeadersAsync(messages: MessageSet): Task;
   /** Fetches so many messages from a number on. */
   FetchSequence(startSeqNum: number, count: number): EmailBundle | null;
-  /** `FetchSequence` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchSequence` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   FetchSequenceAsync(startSeqNum: number, count: number): Task;
   /** Fetches so many messages from a number on, as MIME texts. */
   FetchSequenceAsMime(startSeqNum: number, count: number): StringArray | null;
-  /** `FetchSequenceAsMime` as a task. `LoadTaskResult(task)` of a new `StringArray` takes the result. */
+  /**
+   * `FetchSequenceAsMime` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `StringArray` takes the result.
+   */
   FetchSequenceAsMimeAsync(startSeqNum: number, count: number): Task;
   /** Fetches the headers of so many messages from a number on. */
   FetchSequenceHeaders(startSeqNum: number, count: number): EmailBundle | null;
-  /** `FetchSequenceHeaders` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchSequenceHeaders` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `EmailBundle` takes the result.
+   */
   FetchSequenceHeadersAsync(startSeqNum: number, count: number): Task;
   /** Fetches a message. */
   FetchSingle(msgId: number, bUid: boolean): Email | null;
-  /** `FetchSingle` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchSingle` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email` takes
+   * the result.
+   */
   FetchSingleAsync(msgId: number, bUid: boolean): Task;
   /** Fetches a message as MIME text. */
   FetchSingleAsMime(msgId: number, bUid: boolean): string | null;
-  /** `FetchSingleAsMime` as a task. `GetResultString()` of the task gives the result. */
+  /** `FetchSingleAsMime` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FetchSingleAsMimeAsync(msgId: number, bUid: boolean): Task;
   /** Fetches a message into a `StringBuilder`, as MIME. */
   FetchSingleAsMimeSb(msgId: number, bUid: boolean, out: StringBuilder): boolean;
-  /** `FetchSingleAsMimeSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchSingleAsMimeSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchSingleAsMimeSbAsync(msgId: number, bUid: boolean, out: StringBuilder): Task;
   /** Fetches a message into a `BinData`, as MIME. */
   FetchSingleBd(msgId: number, bUid: boolean, out: BinData): boolean;
-  /** `FetchSingleBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchSingleBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchSingleBdAsync(msgId: number, bUid: boolean, out: BinData): Task;
   /** Fetches the header of a message. */
   FetchSingleHeader(msgId: number, bUid: boolean): Email | null;
-  /** `FetchSingleHeader` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchSingleHeader` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email`
+   * takes the result.
+   */
   FetchSingleHeaderAsync(msgId: number, bUid: boolean): Task;
   /** Fetches the header of a message as text. */
   FetchSingleHeaderAsMime(msgId: number, bUid: boolean): string | null;
-  /** `FetchSingleHeaderAsMime` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `FetchSingleHeaderAsMime` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   FetchSingleHeaderAsMimeAsync(msgId: number, bUid: boolean): Task;
   /** The UIDs of all messages in the selected mailbox. */
   GetAllUids(): MessageSet | null;
-  /** `GetAllUids` as a task. `LoadTaskResult(task)` of a new `MessageSet` takes the result. */
+  /**
+   * `GetAllUids` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `MessageSet`
+   * takes the result.
+   */
   GetAllUidsAsync(): Task;
   /** The file name of an attachment, also of one that was not fetched. */
   GetMailAttachFilename(email: Email, index: number): string | null;
@@ -4115,7 +4227,7 @@ export class Imap extends ReportingObject {
   GetMailAttachSize(email: Email, index: number): number;
   /** The number of messages and the like of a mailbox, as XML, without selecting it. */
   GetMailboxStatus(mailbox: string): string | null;
-  /** `GetMailboxStatus` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetMailboxStatus` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetMailboxStatusAsync(mailbox: string): Task;
   /** 1 when a fetched e-mail had the flag, such as `Seen`, else 0. */
   GetMailFlag(email: Email, flag: string): number;
@@ -4125,11 +4237,11 @@ export class Imap extends ReportingObject {
   GetMailSize(email: Email): number;
   /** The limits of a quota root and what is used, as JSON. */
   GetQuota(quotaRoot: string): string | null;
-  /** `GetQuota` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetQuota` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetQuotaAsync(quotaRoot: string): Task;
   /** The quota roots of a mailbox with their limits, as JSON. */
   GetQuotaRoot(mailbox: string): string | null;
-  /** `GetQuotaRoot` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetQuotaRoot` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetQuotaRootAsync(mailbox: string): Task;
   /** The certificate of the server. */
   GetSslServerCert(): Cert | null;
@@ -4137,15 +4249,15 @@ export class Imap extends ReportingObject {
   HasCapability(name: string, capabilityResponse: string): boolean;
   /** What the server has told since the last call, as XML. It waits so many milliseconds for something. */
   IdleCheck(timeoutMs: number): string | null;
-  /** `IdleCheck` as a task. `GetResultString()` of the task gives the result. */
+  /** `IdleCheck` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   IdleCheckAsync(timeoutMs: number): Task;
   /** Ends what `IdleStart` has begun. */
   IdleDone(): boolean;
-  /** `IdleDone` as a task. `GetResultBool()` of the task gives the result. */
+  /** `IdleDone` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   IdleDoneAsync(): Task;
   /** Asks the server to tell what happens in the mailbox: see `IdleCheck`. */
   IdleStart(): boolean;
-  /** `IdleStart` as a task. `GetResultBool()` of the task gives the result. */
+  /** `IdleStart` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   IdleStartAsync(): Task;
   /** Whether there is a connection. */
   IsConnected(): boolean;
@@ -4153,59 +4265,68 @@ export class Imap extends ReportingObject {
   IsLoggedIn(): boolean;
   /** The mailboxes that fit a pattern, such as `*`, below a reference, which is mostly empty. */
   ListMailboxes(reference: string, pattern: string): Mailboxes | null;
-  /** `ListMailboxes` as a task. `LoadTaskResult(task)` of a new `Mailboxes` takes the result. */
+  /**
+   * `ListMailboxes` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Mailboxes`
+   * takes the result.
+   */
   ListMailboxesAsync(reference: string, pattern: string): Task;
   /** The same as `ListMailboxes`, with only those that the user has subscribed to. */
   ListSubscribed(reference: string, pattern: string): Mailboxes | null;
-  /** `ListSubscribed` as a task. `LoadTaskResult(task)` of a new `Mailboxes` takes the result. */
+  /**
+   * `ListSubscribed` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Mailboxes`
+   * takes the result.
+   */
   ListSubscribedAsync(reference: string, pattern: string): Task;
   /** Logs in. */
   Login(login: string, password: string): boolean;
-  /** `Login` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Login` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoginAsync(login: string, password: string): Task;
   /** Logs in with `SecureString` objects. */
   LoginSecure(login: SecureString, password: SecureString): boolean;
-  /** `LoginSecure` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoginSecure` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoginSecureAsync(login: SecureString, password: SecureString): Task;
   /** Ends the session. */
   Logout(): boolean;
-  /** `Logout` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Logout` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LogoutAsync(): Task;
   /** Moves messages to another mailbox. */
   MoveMessages(messages: MessageSet, mailbox: string): boolean;
-  /** `MoveMessages` as a task. `GetResultBool()` of the task gives the result. */
+  /** `MoveMessages` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   MoveMessagesAsync(messages: MessageSet, mailbox: string): Task;
   /** Tells the server that the session goes on. */
   Noop(): boolean;
-  /** `Noop` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Noop` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   NoopAsync(): Task;
   /** Fetches the flags of an e-mail again. */
   RefetchMailFlags(email: Email): boolean;
-  /** `RefetchMailFlags` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RefetchMailFlags` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RefetchMailFlagsAsync(email: Email): Task;
   /** Renames a mailbox. */
   RenameMailbox(from: string, to: string): boolean;
-  /** `RenameMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RenameMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RenameMailboxAsync(from: string, to: string): Task;
   /** The messages that fit criteria such as `FROM ann SINCE 1-Jan-2026`, or `ALL`. */
   Search(criteria: string, bUid: boolean): MessageSet | null;
-  /** `Search` as a task. `LoadTaskResult(task)` of a new `MessageSet` takes the result. */
+  /**
+   * `Search` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `MessageSet` takes
+   * the result.
+   */
   SearchAsync(criteria: string, bUid: boolean): Task;
   /** Selects a mailbox such as `Inbox`. Fetched messages then count as read, unless `PeekMode` is on. */
   SelectMailbox(mailbox: string): boolean;
-  /** `SelectMailbox` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SelectMailbox` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SelectMailboxAsync(mailbox: string): Task;
   /** Sends a command and gives the answer, also when the server refuses. */
   SendRawCommand(command: string): string | null;
-  /** `SendRawCommand` as a task. `GetResultString()` of the task gives the result. */
+  /** `SendRawCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   SendRawCommandAsync(command: string): Task;
   /** The same as `SendRawCommand`, with the answer as bytes. */
-  SendRawCommandB(command: string): Buffer;
-  /** `SendRawCommandB` as a task. `GetResultBytes()` of the task gives the result. */
+  SendRawCommandB(command: string): Bytes;
+  /** `SendRawCommandB` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   SendRawCommandBAsync(command: string): Task;
   /** The same as `SendRawCommandB`, with the command as bytes, too. */
-  SendRawCommandC(command: Buffer | ArrayBufferView): Buffer;
-  /** `SendRawCommandC` as a task. `GetResultBytes()` of the task gives the result. */
+  SendRawCommandC(command: Buffer | ArrayBufferView): Bytes;
+  /** `SendRawCommandC` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   SendRawCommandCAsync(command: Buffer | ArrayBufferView): Task;
   /** The certificate with its key for decrypting. */
   SetDecryptCert(cert: Cert): boolean;
@@ -4213,19 +4334,19 @@ export class Imap extends ReportingObject {
   SetDecryptCert2(cert: Cert, key: PrivateKey): boolean;
   /** Sets a flag of a message, such as `Seen` or `Deleted`; with the value 0, removes it. */
   SetFlag(msgId: number, bUid: boolean, flag: string, value: number): boolean;
-  /** `SetFlag` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetFlag` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetFlagAsync(msgId: number, bUid: boolean, flag: string, value: number): Task;
   /** Sets a flag of several messages; with the value 0, removes it. */
   SetFlags(messages: MessageSet, flag: string, value: number): boolean;
-  /** `SetFlags` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetFlags` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetFlagsAsync(messages: MessageSet, flag: string, value: number): Task;
   /** Sets a flag of a fetched e-mail; with the value 0, removes it. */
   SetMailFlag(email: Email, flag: string, value: number): boolean;
-  /** `SetMailFlag` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetMailFlag` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetMailFlagAsync(email: Email, flag: string, value: number): Task;
   /** Sets the limit of a quota root for a resource such as `STORAGE`. */
   SetQuota(quotaRoot: string, resource: string, limit: number): boolean;
-  /** `SetQuota` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetQuota` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetQuotaAsync(quotaRoot: string, resource: string, limit: number): Task;
   /** The certificate, with its private key, that a server gets to see when it asks for one. A failure leaves none. */
   SetSslClientCert(cert: Cert): boolean;
@@ -4235,42 +4356,45 @@ export class Imap extends ReportingObject {
   SetSslClientCertPfx(path: string, password: string): boolean;
   /** The same as `Search`, sorted by criteria such as `DATE` or `REVERSE SIZE`. */
   Sort(sortCriteria: string, charset: string, searchCriteria: string, bUid: boolean): MessageSet | null;
-  /** `Sort` as a task. `LoadTaskResult(task)` of a new `MessageSet` takes the result. */
+  /**
+   * `Sort` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `MessageSet` takes the
+   * result.
+   */
   SortAsync(sortCriteria: string, charset: string, searchCriteria: string, bUid: boolean): Task;
   /** Logs in to the SSH server of the tunnel with a key. */
   SshAuthenticatePk(login: string, key: SshKey): boolean;
-  /** `SshAuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in to the SSH server of the tunnel with a password. */
   SshAuthenticatePw(login: string, password: string): boolean;
-  /** `SshAuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePwAsync(login: string, password: string): Task;
   /** Closes the connection to the SSH server. */
   SshCloseTunnel(): boolean;
-  /** `SshCloseTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshCloseTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshCloseTunnelAsync(): Task;
   /** Connects to an SSH server, through which later connections go. Log in next. */
   SshOpenTunnel(host: string, port: number): boolean;
-  /** `SshOpenTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshOpenTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshOpenTunnelAsync(host: string, port: number): Task;
   /**
    * Sets several flags of a message, such as `\Seen \Flagged`; with the value 0, removes them. Here the backslashes
    * count: `Seen` is another flag.
    */
   StoreFlags(msgId: number, bUid: boolean, flags: string, value: number): boolean;
-  /** `StoreFlags` as a task. `GetResultBool()` of the task gives the result. */
+  /** `StoreFlags` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   StoreFlagsAsync(msgId: number, bUid: boolean, flags: string, value: number): Task;
   /** Subscribes to a mailbox. */
   Subscribe(mailbox: string): boolean;
-  /** `Subscribe` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Subscribe` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SubscribeAsync(mailbox: string): Task;
   /** The conversations among the messages that fit the criteria, by `REFERENCES` or `ORDEREDSUBJECT`. */
   ThreadCmd(algorithm: string, charset: string, searchCriteria: string, bUid: boolean): JsonObject | null;
-  /** `ThreadCmd` as a task. Its result can't be had: call `ThreadCmd` itself. */
+  /** `ThreadCmd` as a task, which only `Run` starts, not `await`. Its result can't be had: call `ThreadCmd` itself. */
   ThreadCmdAsync(algorithm: string, charset: string, searchCriteria: string, bUid: boolean): Task;
   /** Ends the subscription to a mailbox. */
   Unsubscribe(mailbox: string): boolean;
-  /** `Unsubscribe` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Unsubscribe` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnsubscribeAsync(mailbox: string): Task;
   /** Uses the certificates and keys of a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
@@ -4282,7 +4406,8 @@ export class Imap extends ReportingObject {
 
 /**
  * A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
- * alias. Entries may share an alias here, but Java then sees only one of them.
+ * alias. Since Java 9 keytool writes PKCS#12, which `Pfx` reads. Of entries that share an alias, Java sees only
+ * one.
  */
 export class JavaKeyStore extends LoggingObject {
   /** The number of private keys. */
@@ -4340,7 +4465,7 @@ export class JavaKeyStore extends LoggingObject {
   /** Changes the alias of a trusted certificate (type 1) or a private key (type 2). */
   SetAlias(entryType: number, index: number, alias: string): boolean;
   /** The key store as bytes. */
-  ToBinary(password: string): Buffer;
+  ToBinary(password: string): Bytes;
   /** The key store as encoded text. */
   ToEncodedString(password: string, encoding: string): string | null;
   /** Writes the key store to a file. */
@@ -4825,7 +4950,7 @@ export class MailMan extends ReportingObject {
   EmbedCertChain: boolean;
   /**
    * An expression that fetched e-mails must fit, such as `subject like "*order*" and not (from contains "robot")`;
-   * empty: all do.
+   * empty: all do. `a or b and c` is read from left to right.
    */
   Filter: string;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
@@ -4975,7 +5100,7 @@ export class MailMan extends ReportingObject {
   AddPfxSourceFile(path: string, password: string): boolean;
   /** The number of e-mails on the POP3 server, or -1. New mail is seen by the next session. */
   CheckMail(): number;
-  /** `CheckMail` as a task. `GetResultInt()` of the task gives the result. */
+  /** `CheckMail` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   CheckMailAsync(): Task;
   /** Empties the list of `GetBadEmailAddrs`. */
   ClearBadEmailAddresses(): void;
@@ -4985,97 +5110,130 @@ export class MailMan extends ReportingObject {
   ClearSmtpSessionLog(): void;
   /** Says goodbye to the SMTP server. Call it at the end. */
   CloseSmtpConnection(): boolean;
-  /** `CloseSmtpConnection` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CloseSmtpConnection` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CloseSmtpConnectionAsync(): Task;
   /** Fetches all e-mails and leaves them on the server. */
   CopyMail(): EmailBundle | null;
-  /** `CopyMail` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `CopyMail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle` takes
+   * the result.
+   */
   CopyMailAsync(): Task;
   /** Deletes the e-mails of a bundle on the server. */
   DeleteBundle(bundle: EmailBundle): boolean;
-  /** `DeleteBundle` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteBundle` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteBundleAsync(bundle: EmailBundle): Task;
   /** Deletes an e-mail by its number, which counts for one session only. */
   DeleteByMsgnum(number: number): boolean;
-  /** `DeleteByMsgnum` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteByMsgnum` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteByMsgnumAsync(number: number): Task;
   /** Deletes an e-mail by its id. */
   DeleteByUidl(uidl: string): boolean;
-  /** `DeleteByUidl` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteByUidl` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteByUidlAsync(uidl: string): Task;
   /** Deletes an e-mail on the server. */
   DeleteEmail(email: Email): boolean;
-  /** `DeleteEmail` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteEmail` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteEmailAsync(email: Email): Task;
   /** Deletes e-mails by their ids, in one session. */
   DeleteMultiple(uidls: StringArray): boolean;
-  /** `DeleteMultiple` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DeleteMultiple` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DeleteMultipleAsync(uidls: StringArray): Task;
   /** Fetches an e-mail by its number, which counts for one session only. */
   FetchByMsgnum(number: number): Email | null;
-  /** `FetchByMsgnum` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchByMsgnum` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email` takes
+   * the result.
+   */
   FetchByMsgnumAsync(number: number): Task;
   /** Fetches an e-mail by its id. */
   FetchEmail(uidl: string): Email | null;
-  /** `FetchEmail` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchEmail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email` takes the
+   * result.
+   */
   FetchEmailAsync(uidl: string): Task;
   /** Fetches an e-mail by its id, as MIME bytes. */
-  FetchMime(uidl: string): Buffer;
-  /** `FetchMime` as a task. `GetResultBytes()` of the task gives the result. */
+  FetchMime(uidl: string): Bytes;
+  /** `FetchMime` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   FetchMimeAsync(uidl: string): Task;
   /** Fetches an e-mail by its id into a `BinData`, as MIME. */
   FetchMimeBd(uidl: string, out: BinData): boolean;
-  /** `FetchMimeBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FetchMimeBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchMimeBdAsync(uidl: string, out: BinData): Task;
   /** Fetches an e-mail by its number, as MIME bytes. */
-  FetchMimeByMsgnum(number: number): Buffer;
-  /** `FetchMimeByMsgnum` as a task. `GetResultBytes()` of the task gives the result. */
+  FetchMimeByMsgnum(number: number): Bytes;
+  /** `FetchMimeByMsgnum` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   FetchMimeByMsgnumAsync(number: number): Task;
   /** Fetches e-mails by their ids. */
   FetchMultiple(uidls: StringArray): EmailBundle | null;
-  /** `FetchMultiple` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchMultiple` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   FetchMultipleAsync(uidls: StringArray): Task;
   /** Fetches the headers of e-mails by their ids, with so many lines of the bodies. */
   FetchMultipleHeaders(uidls: StringArray, numBodyLines: number): EmailBundle | null;
-  /** `FetchMultipleHeaders` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `FetchMultipleHeaders` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `EmailBundle` takes the result.
+   */
   FetchMultipleHeadersAsync(uidls: StringArray, numBodyLines: number): Task;
   /** Fetches e-mails by their ids, as MIME texts. */
   FetchMultipleMime(uidls: StringArray): StringArray | null;
-  /** `FetchMultipleMime` as a task. `LoadTaskResult(task)` of a new `StringArray` takes the result. */
+  /**
+   * `FetchMultipleMime` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `StringArray` takes the result.
+   */
   FetchMultipleMimeAsync(uidls: StringArray): Task;
   /** Fetches a header by the number of the e-mail, with so many lines of the body. */
   FetchSingleHeader(numBodyLines: number, number: number): Email | null;
-  /** `FetchSingleHeader` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchSingleHeader` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email`
+   * takes the result.
+   */
   FetchSingleHeaderAsync(numBodyLines: number, number: number): Task;
   /** Fetches a header by the id of the e-mail, with so many lines of the body. */
   FetchSingleHeaderByUidl(numBodyLines: number, uidl: string): Email | null;
-  /** `FetchSingleHeaderByUidl` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `FetchSingleHeaderByUidl` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `Email` takes the result.
+   */
   FetchSingleHeaderByUidlAsync(numBodyLines: number, uidl: string): Task;
   /** Fetches all headers, with so many lines of the bodies. */
   GetAllHeaders(numBodyLines: number): EmailBundle | null;
-  /** `GetAllHeaders` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `GetAllHeaders` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   GetAllHeadersAsync(numBodyLines: number): Task;
   /** The recipients that the server refused at the last send. */
   GetBadEmailAddrs(): StringArray | null;
   /** Fetches the whole e-mail to a header. */
   GetFullEmail(header: Email): Email | null;
-  /** `GetFullEmail` as a task. `LoadTaskResult(task)` of a new `Email` takes the result. */
+  /**
+   * `GetFullEmail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Email` takes
+   * the result.
+   */
   GetFullEmailAsync(header: Email): Task;
   /** Fetches the headers from one index to another, with so many lines of the bodies. */
   GetHeaders(numBodyLines: number, first: number, last: number): EmailBundle | null;
-  /** `GetHeaders` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `GetHeaders` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   GetHeadersAsync(numBodyLines: number, first: number, last: number): Task;
   /** The number of e-mails on the POP3 server, or -1. */
   GetMailboxCount(): number;
-  /** `GetMailboxCount` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetMailboxCount` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetMailboxCountAsync(): Task;
   /** Number, size and id of all e-mails, as XML. */
   GetMailboxInfoXml(): string | null;
-  /** `GetMailboxInfoXml` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetMailboxInfoXml` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetMailboxInfoXmlAsync(): Task;
   /** The size of all e-mails on the POP3 server, in bytes. */
   GetMailboxSize(): number;
-  /** `GetMailboxSize` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetMailboxSize` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetMailboxSizeAsync(): Task;
   /** The certificate of the POP3 server. */
   GetPop3SslServerCert(): Cert | null;
@@ -5083,17 +5241,20 @@ export class MailMan extends ReportingObject {
   GetSentToEmailAddrs(): StringArray | null;
   /** The size of an e-mail by its id, in bytes. */
   GetSizeByUidl(uidl: string): number;
-  /** `GetSizeByUidl` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetSizeByUidl` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetSizeByUidlAsync(uidl: string): Task;
   /** The certificate of the SMTP server. */
   GetSmtpSslServerCert(): Cert | null;
   /** The ids of all e-mails on the POP3 server. */
   GetUidls(): StringArray | null;
-  /** `GetUidls` as a task. `LoadTaskResult(task)` of a new `StringArray` takes the result. */
+  /**
+   * `GetUidls` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `StringArray` takes
+   * the result.
+   */
   GetUidlsAsync(): Task;
   /** Whether the SMTP server reports about delivery. */
   IsSmtpDsnCapable(): boolean;
-  /** `IsSmtpDsnCapable` as a task. `GetResultBool()` of the task gives the result. */
+  /** `IsSmtpDsnCapable` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   IsSmtpDsnCapableAsync(): Task;
   /** Details about the last call as JSON, where it has some. */
   LastJsonData(): JsonObject | null;
@@ -5117,79 +5278,79 @@ export class MailMan extends ReportingObject {
   MxLookupAll(emailOrDomain: string): StringArray | null;
   /** Connects and logs in to the SMTP server. Sends do so by themselves. */
   OpenSmtpConnection(): boolean;
-  /** `OpenSmtpConnection` as a task. `GetResultBool()` of the task gives the result. */
+  /** `OpenSmtpConnection` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   OpenSmtpConnectionAsync(): Task;
   /** Logs in after `Pop3Connect`. */
   Pop3Authenticate(): boolean;
-  /** `Pop3Authenticate` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3Authenticate` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3AuthenticateAsync(): Task;
   /** Connects and logs in to the POP3 server. Fetches do so by themselves. */
   Pop3BeginSession(): boolean;
-  /** `Pop3BeginSession` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3BeginSession` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3BeginSessionAsync(): Task;
   /** Connects to the POP3 server without a login. */
   Pop3Connect(): boolean;
-  /** `Pop3Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3ConnectAsync(): Task;
   /** Ends the POP3 session. What was marked is deleted now. */
   Pop3EndSession(): boolean;
-  /** `Pop3EndSession` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3EndSession` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3EndSessionAsync(): Task;
   /** Ends the POP3 session and deletes nothing. */
   Pop3EndSessionNoQuit(): boolean;
-  /** `Pop3EndSessionNoQuit` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3EndSessionNoQuit` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3EndSessionNoQuitAsync(): Task;
   /** Tells the POP3 server that the session goes on. */
   Pop3Noop(): boolean;
-  /** `Pop3Noop` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3Noop` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3NoopAsync(): Task;
   /** Takes back what was marked for deletion. */
   Pop3Reset(): boolean;
-  /** `Pop3Reset` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Pop3Reset` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   Pop3ResetAsync(): Task;
   /** Sends a POP3 command and gives the first line of the answer. */
   Pop3SendRawCommand(command: string, charset: string): string | null;
-  /** `Pop3SendRawCommand` as a task. `GetResultString()` of the task gives the result. */
+  /** `Pop3SendRawCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   Pop3SendRawCommandAsync(command: string, charset: string): Task;
   /** Sends a text over a server, without any other settings. */
   QuickSend(sender: string, recipients: string, subject: string, body: string, server: string): boolean;
-  /** `QuickSend` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QuickSend` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickSendAsync(sender: string, recipients: string, subject: string, body: string, server: string): Task;
   /** The e-mail as `SendEmail` would send it: signed, encrypted, with its patterns replaced. */
   RenderToMime(email: Email): string | null;
   /** Appends the e-mail as it would be sent to a `BinData`. */
   RenderToMimeBd(email: Email, out: BinData): boolean;
   /** The e-mail as it would be sent, as bytes. */
-  RenderToMimeBytes(email: Email): Buffer;
+  RenderToMimeBytes(email: Email): Bytes;
   /** Appends the e-mail as it would be sent to a `StringBuilder`. */
   RenderToMimeSb(email: Email, out: StringBuilder): boolean;
   /** Sends the e-mails of a bundle. */
   SendBundle(bundle: EmailBundle): boolean;
-  /** `SendBundle` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendBundle` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendBundleAsync(bundle: EmailBundle): Task;
   /** Sends an e-mail. The session stays open for the next one. */
   SendEmail(email: Email): boolean;
-  /** `SendEmail` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendEmail` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendEmailAsync(email: Email): Task;
   /** Sends MIME text to a list of recipients. */
   SendMime(sender: string, recipients: string, mime: string): boolean;
-  /** `SendMime` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendMime` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeAsync(sender: string, recipients: string, mime: string): Task;
   /** Sends the MIME bytes of a `BinData` to a list of recipients. */
   SendMimeBd(sender: string, recipients: string, mime: BinData): boolean;
-  /** `SendMimeBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendMimeBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeBdAsync(sender: string, recipients: string, mime: BinData): Task;
   /** Sends MIME bytes, unchanged, to a list of recipients. */
   SendMimeBytes(sender: string, recipients: string, mime: Buffer | ArrayBufferView): boolean;
-  /** `SendMimeBytes` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendMimeBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeBytesAsync(sender: string, recipients: string, mime: Buffer | ArrayBufferView): Task;
   /** Sends MIME text to the addresses in a file, one a line. */
   SendMimeToList(sender: string, listPath: string, mime: string): boolean;
-  /** `SendMimeToList` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendMimeToList` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeToListAsync(sender: string, listPath: string, mime: string): Task;
   /** Sends an e-mail to many addresses. In the end it has the last recipients. */
   SendToDistributionList(email: Email, addresses: StringArray): boolean;
-  /** `SendToDistributionList` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendToDistributionList` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendToDistributionListAsync(email: Email, addresses: StringArray): Task;
   /** The certificate with its key for decrypting. */
   SetDecryptCert(cert: Cert): boolean;
@@ -5205,47 +5366,53 @@ export class MailMan extends ReportingObject {
   SetSslClientCertPfx(path: string, password: string): boolean;
   /** Logs in after `SmtpConnect`. */
   SmtpAuthenticate(): boolean;
-  /** `SmtpAuthenticate` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SmtpAuthenticate` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SmtpAuthenticateAsync(): Task;
   /** Connects to the SMTP server without a login. */
   SmtpConnect(): boolean;
-  /** `SmtpConnect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SmtpConnect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SmtpConnectAsync(): Task;
   /** Tells the SMTP server that the session goes on. */
   SmtpNoop(): boolean;
-  /** `SmtpNoop` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SmtpNoop` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SmtpNoopAsync(): Task;
   /** Resets the SMTP session. */
   SmtpReset(): boolean;
-  /** `SmtpReset` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SmtpReset` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SmtpResetAsync(): Task;
   /** Sends an SMTP command, in base64 if you like, and gives the answer. */
   SmtpSendRawCommand(command: string, charset: string, base64: boolean): string | null;
-  /** `SmtpSendRawCommand` as a task. `GetResultString()` of the task gives the result. */
+  /** `SmtpSendRawCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   SmtpSendRawCommandAsync(command: string, charset: string, base64: boolean): Task;
   /** Logs in to the SSH server of the tunnel with a key. */
   SshAuthenticatePk(login: string, key: SshKey): boolean;
-  /** `SshAuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in to the SSH server of the tunnel with a password. */
   SshAuthenticatePw(login: string, password: string): boolean;
-  /** `SshAuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePwAsync(login: string, password: string): Task;
   /** Closes the connection to the SSH server. */
   SshCloseTunnel(): boolean;
-  /** `SshCloseTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshCloseTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshCloseTunnelAsync(): Task;
   /** Connects to an SSH server, through which later connections go. Log in next. */
   SshOpenTunnel(host: string, port: number): boolean;
-  /** `SshOpenTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshOpenTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshOpenTunnelAsync(host: string, port: number): Task;
   /** Fetches all e-mails and deletes them on the server, also those that `Filter` rejects. */
   TransferMail(): EmailBundle | null;
-  /** `TransferMail` as a task. `LoadTaskResult(task)` of a new `EmailBundle` takes the result. */
+  /**
+   * `TransferMail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`
+   * takes the result.
+   */
   TransferMailAsync(): Task;
   /** Fetches e-mails by their ids, as MIME texts, and deletes them on the server. */
   TransferMultipleMime(uidls: StringArray): StringArray | null;
-  /** `TransferMultipleMime` as a task. `LoadTaskResult(task)` of a new `StringArray` takes the result. */
+  /**
+   * `TransferMultipleMime` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `StringArray` takes the result.
+   */
   TransferMultipleMimeAsync(uidls: StringArray): Task;
   /** Uses the certificates and keys of a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
@@ -5255,23 +5422,23 @@ export class MailMan extends ReportingObject {
   UseSshTunnel(socket: Socket): boolean;
   /** Whether the POP3 server can be reached. */
   VerifyPopConnection(): boolean;
-  /** `VerifyPopConnection` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifyPopConnection` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifyPopConnectionAsync(): Task;
   /** Whether the login to the POP3 server works. */
   VerifyPopLogin(): boolean;
-  /** `VerifyPopLogin` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifyPopLogin` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifyPopLoginAsync(): Task;
   /** Asks the SMTP server for the recipients without sending. Those that it refuses go into the list. */
   VerifyRecips(email: Email, badAddresses: StringArray): boolean;
-  /** `VerifyRecips` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifyRecips` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifyRecipsAsync(email: Email, badAddresses: StringArray): Task;
   /** Whether the SMTP server can be reached. */
   VerifySmtpConnection(): boolean;
-  /** `VerifySmtpConnection` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifySmtpConnection` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifySmtpConnectionAsync(): Task;
   /** Whether the login to the SMTP server works. */
   VerifySmtpLogin(): boolean;
-  /** `VerifySmtpLogin` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifySmtpLogin` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifySmtpLoginAsync(): Task;
 }
 
@@ -5418,45 +5585,45 @@ export class Mht extends ReportingObject {
   ExcludeImagesMatching(pattern: string): void;
   /** Saves the e-mail of a page, which is a URL or a path, to a file. */
   GetAndSaveEML(page: string, path: string): boolean;
-  /** `GetAndSaveEML` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetAndSaveEML` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetAndSaveEMLAsync(page: string, path: string): Task;
   /** Saves the web archive of a page, which is a URL or a path, to a file. */
   GetAndSaveMHT(page: string, path: string): boolean;
-  /** `GetAndSaveMHT` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetAndSaveMHT` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetAndSaveMHTAsync(page: string, path: string): Task;
   /** Adds the e-mail of a page to a Zip archive, which is made if there is none. */
   GetAndZipEML(page: string, entryName: string, zipPath: string): boolean;
-  /** `GetAndZipEML` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetAndZipEML` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetAndZipEMLAsync(page: string, entryName: string, zipPath: string): Task;
   /** Adds the web archive of a page to a Zip archive, which is made if there is none. */
   GetAndZipMHT(page: string, entryName: string, zipPath: string): boolean;
-  /** `GetAndZipMHT` as a task. `GetResultBool()` of the task gives the result. */
+  /** `GetAndZipMHT` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   GetAndZipMHTAsync(page: string, entryName: string, zipPath: string): Task;
   /** The path of a cache root. */
   GetCacheRoot(index: number): string | null;
   /** The e-mail of a page, which is a URL or a path. */
   GetEML(page: string): string | null;
-  /** `GetEML` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetEML` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetEMLAsync(page: string): Task;
   /** The web archive of a page, which is a URL or a path. */
   GetMHT(page: string): string | null;
-  /** `GetMHT` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetMHT` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetMHTAsync(page: string): Task;
   /** The e-mail of an HTML text. */
   HtmlToEML(html: string): string | null;
-  /** `HtmlToEML` as a task. `GetResultString()` of the task gives the result. */
+  /** `HtmlToEML` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   HtmlToEMLAsync(html: string): Task;
   /** Saves the e-mail of an HTML text to a file. */
   HtmlToEMLFile(html: string, path: string): boolean;
-  /** `HtmlToEMLFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `HtmlToEMLFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   HtmlToEMLFileAsync(html: string, path: string): Task;
   /** The web archive of an HTML text. */
   HtmlToMHT(html: string): string | null;
-  /** `HtmlToMHT` as a task. `GetResultString()` of the task gives the result. */
+  /** `HtmlToMHT` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   HtmlToMHTAsync(html: string): Task;
   /** Saves the web archive of an HTML text to a file. */
   HtmlToMHTFile(html: string, path: string): boolean;
-  /** `HtmlToMHTFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `HtmlToMHTFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   HtmlToMHTFileAsync(html: string, path: string): Task;
   /** Removes a field from all requests. */
   RemoveCustomHeader(name: string): void;
@@ -5597,7 +5764,7 @@ export class Mime extends LoggingObject {
   /** Appends the decoded body to a `BinData`. */
   GetBodyBd(out: BinData): boolean;
   /** The decoded body as bytes. */
-  GetBodyBinary(): Buffer;
+  GetBodyBinary(): Bytes;
   /** The decoded body as text. */
   GetBodyDecoded(): string | null;
   /** The body as it stands in the message. */
@@ -5621,7 +5788,7 @@ export class Mime extends LoggingObject {
   /** Appends the whole message to a `BinData`. */
   GetMimeBd(out: BinData): boolean;
   /** The whole message as bytes. */
-  GetMimeBytes(): Buffer;
+  GetMimeBytes(): Bytes;
   /** Appends the whole message to a `StringBuilder`. */
   GetMimeSb(out: StringBuilder): boolean;
   /** A part directly below this one. Changes to it change this message. */
@@ -5902,18 +6069,18 @@ export class OAuth2 extends ReportingObject {
   GetRedirectRequestParam(name: string): string | null;
   /** Waits until the user has signed in, or has refused. */
   Monitor(): boolean;
-  /** `Monitor` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Monitor` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   MonitorAsync(): Task;
   /**
    * Gets a new `AccessToken` with the `RefreshToken`. Store that again: it may be a new one. A refusal leaves no
    * `AccessToken`.
    */
   RefreshAccessToken(): boolean;
-  /** `RefreshAccessToken` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RefreshAccessToken` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RefreshAccessTokenAsync(): Task;
   /** A header field for the requests of `RefreshAccessToken`. Without a value, it goes. */
   SetRefreshHeader(name: string, value: string): boolean;
-  /** `SetRefreshHeader` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetRefreshHeader` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetRefreshHeaderAsync(name: string, value: string): Task;
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;
@@ -5968,22 +6135,22 @@ export class Pem extends ReportingObject {
   GetPublicKey(index: number): PublicKey | null;
   /** Loads the certificates of a file of type `.p7b`, from its bytes. */
   LoadP7b(bundle: Buffer | ArrayBufferView): boolean;
-  /** `LoadP7b` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoadP7b` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoadP7bAsync(bundle: Buffer | ArrayBufferView): Task;
   /** Loads the certificates of a file of type `.p7b`. */
   LoadP7bFile(path: string): boolean;
-  /** `LoadP7bFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoadP7bFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoadP7bFileAsync(path: string): Task;
   /**
    * Loads a PEM text. The password counts for encrypted keys. An item that can't be read makes it false; the others
    * are there.
    */
   LoadPem(text: string, password: string): boolean;
-  /** `LoadPem` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoadPem` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoadPemAsync(text: string, password: string): Task;
   /** Loads a PEM file: see `LoadPem`. */
   LoadPemFile(path: string, password: string): boolean;
-  /** `LoadPemFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoadPemFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoadPemFileAsync(path: string, password: string): Task;
   /** Removes a certificate by its index. */
   RemoveCert(index: number): boolean;
@@ -6025,7 +6192,7 @@ export class Pfx extends LoggingObject {
   /** Loads a PFX file. */
   LoadPfxFile(path: string, password: string): boolean;
   /** All of it as the bytes of a PFX file. */
-  ToBinary(password: string): Buffer;
+  ToBinary(password: string): Bytes;
   /** All of it as a PFX file in encoded text. */
   ToEncodedString(password: string, encoding: string): string | null;
   /** Writes a PFX file. */
@@ -6053,17 +6220,17 @@ export class PrivateKey extends LoggingObject {
   /** The fingerprint of the key as JWK, with a hash such as `sha256`. */
   GetJwkThumbprint(hashName: string): string | null;
   /** The key in its older form, as bytes. */
-  GetPkcs1(): Buffer;
+  GetPkcs1(): Bytes;
   /** The key in its older form, as encoded text. */
   GetPkcs1ENC(encoding: string): string | null;
   /** The key in its older form, as PEM. */
   GetPkcs1Pem(): string | null;
   /** The key in the form PKCS#8, as bytes. */
-  GetPkcs8(): Buffer;
+  GetPkcs8(): Bytes;
   /** The key in the form PKCS#8, as encoded text. */
   GetPkcs8ENC(encoding: string): string | null;
   /** The encrypted key as bytes. */
-  GetPkcs8Encrypted(password: string): Buffer;
+  GetPkcs8Encrypted(password: string): Bytes;
   /** The encrypted key as encoded text. */
   GetPkcs8EncryptedENC(encoding: string, password: string): string | null;
   /** The encrypted key as PEM. */
@@ -6135,11 +6302,11 @@ export class Prng extends LoggingObject {
   /** Appends so many random bytes to a `BinData`. */
   GenRandomBd(count: number, out: BinData): boolean;
   /** So many random bytes. */
-  GenRandomBytes(count: number): Buffer;
+  GenRandomBytes(count: number): Bytes;
   /** So many random bytes straight from the system, as encoded text. */
   GetEntropy(count: number, encoding: string): string | null;
   /** So many random bytes straight from the system. */
-  GetEntropyBytes(count: number): Buffer;
+  GetEntropyBytes(count: number): Bytes;
   /** Takes the randomness that `ExportEntropy` has given. */
   ImportEntropy(pools: string): boolean;
   /** A random number from `low` to `high`, both included. */
@@ -6164,7 +6331,7 @@ export class PublicKey extends LoggingObject {
   /** `rsa`, `dsa`, `ecc`, `ed25519` or `empty`. */
   readonly KeyType: string;
   /** The key as bytes. `shortForm` gives RSA keys without their type. */
-  GetDer(shortForm: boolean): Buffer;
+  GetDer(shortForm: boolean): Bytes;
   /** The key as encoded text. `shortForm` gives RSA keys without their type. */
   GetEncoded(shortForm: boolean, encoding: string): string | null;
   /** The key as JWK. */
@@ -6349,77 +6516,80 @@ export class Rest extends ReportingObject {
    * connection.
    */
   Connect(host: string, port: number, tls: boolean, autoReconnect: boolean): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(host: string, port: number, tls: boolean, autoReconnect: boolean): Task;
   /** Closes the connection, and ends a request that waits. */
   Disconnect(maxWaitMs: number): boolean;
-  /** `Disconnect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Disconnect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DisconnectAsync(maxWaitMs: number): Task;
   /** Sends the bytes of a `BinData` and gets the text of the answer. */
   FullRequestBd(verb: string, path: string, body: BinData, answer: StringBuilder): boolean;
-  /** `FullRequestBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FullRequestBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FullRequestBdAsync(verb: string, path: string, body: BinData, answer: StringBuilder): Task;
   /** Sends bytes and gives the text of the answer. */
   FullRequestBinary(verb: string, path: string, body: Buffer | ArrayBufferView): string | null;
-  /** `FullRequestBinary` as a task. `GetResultString()` of the task gives the result. */
+  /** `FullRequestBinary` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FullRequestBinaryAsync(verb: string, path: string, body: Buffer | ArrayBufferView): Task;
   /** Sends the query parameters as a form and gives the text of the answer. */
   FullRequestFormUrlEncoded(verb: string, path: string): string | null;
-  /** `FullRequestFormUrlEncoded` as a task. `GetResultString()` of the task gives the result. */
+  /**
+   * `FullRequestFormUrlEncoded` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the
+   * result.
+   */
   FullRequestFormUrlEncodedAsync(verb: string, path: string): Task;
   /** Sends the parts and gives the text of the answer. */
   FullRequestMultipart(verb: string, path: string): string | null;
-  /** `FullRequestMultipart` as a task. `GetResultString()` of the task gives the result. */
+  /** `FullRequestMultipart` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FullRequestMultipartAsync(verb: string, path: string): Task;
   /** Sends a request without a body and gives the text of the answer. */
   FullRequestNoBody(verb: string, path: string): string | null;
-  /** `FullRequestNoBody` as a task. `GetResultString()` of the task gives the result. */
+  /** `FullRequestNoBody` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FullRequestNoBodyAsync(verb: string, path: string): Task;
   /** Sends a request without a body and gets the bytes of the answer. */
   FullRequestNoBodyBd(verb: string, path: string, answer: BinData): boolean;
-  /** `FullRequestNoBodyBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FullRequestNoBodyBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FullRequestNoBodyBdAsync(verb: string, path: string, answer: BinData): Task;
   /** Sends a request without a body and gets the text of the answer. */
   FullRequestNoBodySb(verb: string, path: string, answer: StringBuilder): boolean;
-  /** `FullRequestNoBodySb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FullRequestNoBodySb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FullRequestNoBodySbAsync(verb: string, path: string, answer: StringBuilder): Task;
   /** Sends the text of a `StringBuilder` and gets the text of the answer. */
   FullRequestSb(verb: string, path: string, body: StringBuilder, answer: StringBuilder): boolean;
-  /** `FullRequestSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `FullRequestSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FullRequestSbAsync(verb: string, path: string, body: StringBuilder, answer: StringBuilder): Task;
   /** Sends what a stream brings and gives the text of the answer. */
   FullRequestStream(verb: string, path: string, body: Stream): string | null;
-  /** `FullRequestStream` as a task. `GetResultString()` of the task gives the result. */
+  /** `FullRequestStream` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FullRequestStreamAsync(verb: string, path: string, body: Stream): Task;
   /** Sends a text and gives the text of the answer. */
   FullRequestString(verb: string, path: string, body: string): string | null;
-  /** `FullRequestString` as a task. `GetResultString()` of the task gives the result. */
+  /** `FullRequestString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FullRequestStringAsync(verb: string, path: string, body: string): Task;
   /** What the last request would have sent, in `DebugMode`. */
   GetLastDebugRequest(out: BinData): boolean;
   /** Reads the body of the answer into a `BinData`. */
   ReadRespBd(out: BinData): boolean;
-  /** `ReadRespBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadRespBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadRespBdAsync(out: BinData): Task;
   /** Reads the body of the answer as bytes. */
-  ReadRespBodyBinary(): Buffer;
-  /** `ReadRespBodyBinary` as a task. `GetResultBytes()` of the task gives the result. */
+  ReadRespBodyBinary(): Bytes;
+  /** `ReadRespBodyBinary` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReadRespBodyBinaryAsync(): Task;
   /** Reads the body of the answer into a stream. With `setCharset`, the stream's charset becomes that of the answer. */
   ReadRespBodyStream(out: Stream, setCharset: boolean): boolean;
-  /** `ReadRespBodyStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadRespBodyStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadRespBodyStreamAsync(out: Stream, setCharset: boolean): Task;
   /** Reads the body of the answer as text. */
   ReadRespBodyString(): string | null;
-  /** `ReadRespBodyString` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadRespBodyString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadRespBodyStringAsync(): Task;
   /** Waits for the answer to a `SendReq...` method and gives its status, or -1. Then read the body. */
   ReadResponseHeader(): number;
-  /** `ReadResponseHeader` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ReadResponseHeader` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ReadResponseHeaderAsync(): Task;
   /** Reads the text of the answer and appends it to a `StringBuilder`. */
   ReadRespSb(out: StringBuilder): boolean;
-  /** `ReadRespSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadRespSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadRespSbAsync(out: StringBuilder): Task;
   /** Where the last answer redirects to, if it does. */
   RedirectUrl(): Url | null;
@@ -6435,35 +6605,35 @@ export class Rest extends ReportingObject {
   ResponseHdrValue(index: number): string | null;
   /** Sends a request with the bytes of a `BinData`, and does not wait for the answer. */
   SendReqBd(verb: string, path: string, body: BinData): boolean;
-  /** `SendReqBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqBdAsync(verb: string, path: string, body: BinData): Task;
   /** Sends a request with bytes, and does not wait for the answer. */
   SendReqBinaryBody(verb: string, path: string, body: Buffer | ArrayBufferView): boolean;
-  /** `SendReqBinaryBody` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqBinaryBody` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqBinaryBodyAsync(verb: string, path: string, body: Buffer | ArrayBufferView): Task;
   /** Sends the query parameters as a form, and does not wait for the answer. */
   SendReqFormUrlEncoded(verb: string, path: string): boolean;
-  /** `SendReqFormUrlEncoded` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqFormUrlEncoded` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqFormUrlEncodedAsync(verb: string, path: string): Task;
   /** Sends a request with the parts, and does not wait for the answer. */
   SendReqMultipart(verb: string, path: string): boolean;
-  /** `SendReqMultipart` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqMultipart` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqMultipartAsync(verb: string, path: string): Task;
   /** Sends a request without a body, and does not wait for the answer: call `ReadResponseHeader` next. */
   SendReqNoBody(verb: string, path: string): boolean;
-  /** `SendReqNoBody` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqNoBody` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqNoBodyAsync(verb: string, path: string): Task;
   /** Sends a request with the text of a `StringBuilder`, and does not wait for the answer. */
   SendReqSb(verb: string, path: string, body: StringBuilder): boolean;
-  /** `SendReqSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqSbAsync(verb: string, path: string, body: StringBuilder): Task;
   /** Sends a request with what a stream brings, and does not wait for the answer. */
   SendReqStreamBody(verb: string, path: string, body: Stream): boolean;
-  /** `SendReqStreamBody` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqStreamBody` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqStreamBodyAsync(verb: string, path: string, body: Stream): Task;
   /** Sends a request with a text, and does not wait for the answer. */
   SendReqStringBody(verb: string, path: string, body: string): boolean;
-  /** `SendReqStringBody` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqStringBody` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqStringBodyAsync(verb: string, path: string, body: string): Task;
   /** Signs requests as Amazon's services want it. */
   SetAuthAws(settings: AuthAws): boolean;
@@ -6528,9 +6698,9 @@ export class Rsa extends LoggingObject {
   /** Decrypts the bytes of a `BinData`. */
   DecryptBd(data: BinData, usePrivateKey: boolean): boolean;
   /** Decrypts bytes. */
-  DecryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Buffer;
+  DecryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Bytes;
   /** Decrypts encoded text and gives bytes. */
-  DecryptBytesENC(data: string, usePrivateKey: boolean): Buffer;
+  DecryptBytesENC(data: string, usePrivateKey: boolean): Bytes;
   /** Decrypts bytes that hold a text. */
   DecryptString(data: Buffer | ArrayBufferView, usePrivateKey: boolean): string | null;
   /** Decrypts encoded text that holds a text. */
@@ -6538,11 +6708,11 @@ export class Rsa extends LoggingObject {
   /** Encrypts the bytes of a `BinData`. */
   EncryptBd(data: BinData, usePrivateKey: boolean): boolean;
   /** Encrypts bytes. */
-  EncryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Buffer;
+  EncryptBytes(data: Buffer | ArrayBufferView, usePrivateKey: boolean): Bytes;
   /** Encrypts bytes and gives encoded text. */
   EncryptBytesENC(data: Buffer | ArrayBufferView, usePrivateKey: boolean): string | null;
   /** Encrypts a text and gives bytes. */
-  EncryptString(text: string, usePrivateKey: boolean): Buffer;
+  EncryptString(text: string, usePrivateKey: boolean): Bytes;
   /** Encrypts a text and gives encoded text. */
   EncryptStringENC(text: string, usePrivateKey: boolean): string | null;
   /** The private key as XML. */
@@ -6566,19 +6736,19 @@ export class Rsa extends LoggingObject {
   /** Replaces the bytes of a `BinData` by their signature without a hash, as `openssl rsautl -sign` does. */
   OpenSslSignBd(data: BinData): boolean;
   /** Signs bytes without a hash, as `openssl rsautl -sign` does. */
-  OpenSslSignBytes(data: Buffer | ArrayBufferView): Buffer;
+  OpenSslSignBytes(data: Buffer | ArrayBufferView): Bytes;
   /** Signs bytes without a hash and gives encoded text. */
   OpenSslSignBytesENC(data: Buffer | ArrayBufferView): string | null;
   /** Signs a text without a hash. */
-  OpenSslSignString(text: string): Buffer;
+  OpenSslSignString(text: string): Bytes;
   /** Signs a text without a hash and gives encoded text. */
   OpenSslSignStringENC(text: string): string | null;
   /** Replaces a signature without a hash by the data in it. */
   OpenSslVerifyBd(signature: BinData): boolean;
   /** The data in a signature without a hash. */
-  OpenSslVerifyBytes(signature: Buffer | ArrayBufferView): Buffer;
+  OpenSslVerifyBytes(signature: Buffer | ArrayBufferView): Bytes;
   /** The data in a signature without a hash, which is given as encoded text. */
-  OpenSslVerifyBytesENC(signature: string): Buffer;
+  OpenSslVerifyBytesENC(signature: string): Bytes;
   /** The text in a signature without a hash. */
   OpenSslVerifyString(signature: Buffer | ArrayBufferView): string | null;
   /** The text in a signature without a hash, which is given as encoded text. */
@@ -6588,15 +6758,15 @@ export class Rsa extends LoggingObject {
   /** Signs a `BinData` and puts the signature into another one. */
   SignBd(data: BinData, hashName: string, signature: BinData): boolean;
   /** The signature of bytes, with a hash such as `sha256`. */
-  SignBytes(data: Buffer | ArrayBufferView, hashName: string): Buffer;
+  SignBytes(data: Buffer | ArrayBufferView, hashName: string): Bytes;
   /** The signature of bytes, as encoded text. */
   SignBytesENC(data: Buffer | ArrayBufferView, hashName: string): string | null;
   /** The signature of a hash that you have made. */
-  SignHash(hash: Buffer | ArrayBufferView, hashName: string): Buffer;
+  SignHash(hash: Buffer | ArrayBufferView, hashName: string): Bytes;
   /** The signature of a hash, both as encoded text. */
   SignHashENC(hash: string, hashName: string): string | null;
   /** The signature of a text. */
-  SignString(text: string, hashName: string): Buffer;
+  SignString(text: string, hashName: string): Bytes;
   /** The signature of a text, as encoded text. */
   SignStringENC(text: string, hashName: string): string | null;
   /** The key in a file of type `.snk`, as XML. */
@@ -6633,7 +6803,7 @@ export class Rss extends ReportingObject {
   AddNewItem(): Rss | null;
   /** Fetches a feed. The call also succeeds when something else came: look at `NumChannels`. */
   DownloadRss(url: string): boolean;
-  /** `DownloadRss` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadRss` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadRssAsync(url: string): Task;
   /** An attribute of the first child with that tag. */
   GetAttr(tag: string, name: string): string | null;
@@ -6689,7 +6859,7 @@ export class SFtp extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
   /** The bytes that `AccumulateBytes` has gathered. */
-  readonly AccumulateBuffer: Buffer;
+  readonly AccumulateBuffer: Bytes;
   /**
    * Why the last login failed: 0 it did not, 1 no connection, 2 unusable key, 3 no method that the server accepts,
    * 4 unexpected answer, 5 refused, 6 logged in already, 7 the password must be changed.
@@ -6814,29 +6984,29 @@ export class SFtp extends ReportingObject {
   readonly XferByteCount64: number;
   /** Reads from an open file and appends the bytes to `AccumulateBuffer`. Gives their number; -1: failure. */
   AccumulateBytes(handle: string, maxBytes: number): number;
-  /** `AccumulateBytes` as a task. `GetResultInt()` of the task gives the result. */
+  /** `AccumulateBytes` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   AccumulateBytesAsync(handle: string, maxBytes: number): Task;
   /** The sum of two numbers that are given as text, for offsets. */
   Add64(a: string, b: string): string | null;
   /** Logs in with a key. */
   AuthenticatePk(login: string, key: SshKey): boolean;
-  /** `AuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in with a password. */
   AuthenticatePw(login: string, password: string): boolean;
-  /** `AuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwAsync(login: string, password: string): Task;
   /** Logs in to servers that want both a password and a key. */
   AuthenticatePwPk(login: string, password: string, key: SshKey): boolean;
-  /** `AuthenticatePwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwPkAsync(login: string, password: string, key: SshKey): Task;
   /** Logs in with `SecureString` objects. */
   AuthenticateSecPw(login: SecureString, password: SecureString): boolean;
-  /** `AuthenticateSecPw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwAsync(login: SecureString, password: SecureString): Task;
   /** Logs in with a password and a key, from `SecureString` objects. */
   AuthenticateSecPwPk(login: SecureString, password: SecureString, key: SshKey): boolean;
-  /** `AuthenticateSecPwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwPkAsync(login: SecureString, password: SecureString, key: SshKey): Task;
   /** Empties `AccumulateBuffer`. */
   ClearAccumulateBuffer(): void;
@@ -6846,90 +7016,99 @@ export class SFtp extends ReportingObject {
   ClearSessionLog(): void;
   /** Closes a file or folder that `OpenFile` or `OpenDir` has opened. */
   CloseHandle(handle: string): boolean;
-  /** `CloseHandle` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CloseHandle` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CloseHandleAsync(handle: string): Task;
   /** Connects to a server. Log in next. */
   Connect(hostname: string, port: number): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(hostname: string, port: number): Task;
   /** Connects to a server through another one. */
   ConnectThroughSsh(ssh: Ssh, hostname: string, port: number): boolean;
-  /** `ConnectThroughSsh` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConnectThroughSsh` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectThroughSshAsync(ssh: Ssh, hostname: string, port: number): Task;
   /** Gives a remote file the times and rights of a local one. */
   CopyFileAttr(localFile: string, file: string, isHandle: boolean): boolean;
-  /** `CopyFileAttr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CopyFileAttr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CopyFileAttrAsync(localFile: string, file: string, isHandle: boolean): Task;
   /** Makes a remote folder. */
   CreateDir(path: string): boolean;
-  /** `CreateDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CreateDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CreateDirAsync(path: string): Task;
   /** Closes the connection. */
   Disconnect(): void;
   /** Downloads a file and appends it to a `BinData`. */
   DownloadBd(remotePath: string, out: BinData): boolean;
-  /** `DownloadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadBdAsync(remotePath: string, out: BinData): Task;
   /** Downloads an open file. */
   DownloadFile(handle: string, toFilename: string): boolean;
-  /** `DownloadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadFileAsync(handle: string, toFilename: string): Task;
   /**
    * Downloads a file. The local one is replaced when all has come. What came before a failure stays beside it, as
    * `.NAME.unfinished`, for `ResumeDownloadFileByName`.
    */
   DownloadFileByName(remotePath: string, localPath: string): boolean;
-  /** `DownloadFileByName` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadFileByNameAsync(remotePath: string, localPath: string): Task;
   /** Downloads a text in the given charset and appends it to a `StringBuilder`. */
   DownloadSb(remotePath: string, charset: string, out: StringBuilder): boolean;
-  /** `DownloadSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadSbAsync(remotePath: string, charset: string, out: StringBuilder): Task;
   /** Whether the last read has reached the end of the open file. */
   Eof(handle: string): boolean;
   /** 0: there is no such file; 1 a file, 2 a folder, 3 a symbolic link, 4 and more another thing; -1: nobody knows. */
   FileExists(path: string, followLinks: boolean): number;
-  /** `FileExists` as a task. `GetResultInt()` of the task gives the result. */
+  /** `FileExists` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   FileExistsAsync(path: string, followLinks: boolean): Task;
   /** The server writes an open file to its disk. */
   Fsync(handle: string): boolean;
-  /** `Fsync` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Fsync` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FsyncAsync(handle: string): Task;
   /** When a file was made. With `isHandle`, `file` is what `OpenFile` has given, else a path. */
   GetFileCreateDt(file: string, followLinks: boolean, isHandle: boolean): QxDateTime | null;
-  /** `GetFileCreateDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetFileCreateDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `QxDateTime`
+   * takes the result.
+   */
   GetFileCreateDtAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** When a file was made, as text. */
   GetFileCreateTimeStr(file: string, followLinks: boolean, isHandle: boolean): string | null;
-  /** `GetFileCreateTimeStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFileCreateTimeStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFileCreateTimeStrAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** The group that a file belongs to. */
   GetFileGroup(file: string, followLinks: boolean, isHandle: boolean): string | null;
-  /** `GetFileGroup` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFileGroup` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFileGroupAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** When a file was last read. */
   GetFileLastAccessDt(file: string, followLinks: boolean, isHandle: boolean): QxDateTime | null;
-  /** `GetFileLastAccessDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetFileLastAccessDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `QxDateTime` takes the result.
+   */
   GetFileLastAccessDtAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** When a file was last read, as text. */
   GetFileLastAccessStr(file: string, followLinks: boolean, isHandle: boolean): string | null;
-  /** `GetFileLastAccessStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFileLastAccessStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFileLastAccessStrAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** When a file was last changed. */
   GetFileLastModifiedDt(file: string, followLinks: boolean, isHandle: boolean): QxDateTime | null;
-  /** `GetFileLastModifiedDt` as a task. `LoadTaskResult(task)` of a new `QxDateTime` takes the result. */
+  /**
+   * `GetFileLastModifiedDt` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `QxDateTime` takes the result.
+   */
   GetFileLastModifiedDtAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** When a file was last changed, as text. */
   GetFileLastModifiedStr(file: string, followLinks: boolean, isHandle: boolean): string | null;
-  /** `GetFileLastModifiedStr` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFileLastModifiedStr` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFileLastModifiedStrAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** The owner of a file. */
   GetFileOwner(file: string, followLinks: boolean, isHandle: boolean): string | null;
-  /** `GetFileOwner` as a task. `GetResultString()` of the task gives the result. */
+  /** `GetFileOwner` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   GetFileOwnerAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** The access rights of a file. Mostly the number holds the type, too: `& 0o777` leaves the rights. */
   GetFilePermissions(file: string, followLinks: boolean, isHandle: boolean): number;
-  /** `GetFilePermissions` as a task. `GetResultInt()` of the task gives the result. */
+  /** `GetFilePermissions` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   GetFilePermissionsAsync(file: string, followLinks: boolean, isHandle: boolean): Task;
   /** The size of a file, right only below 2 GB; -1 when there is none. */
   GetFileSize32(file: string, followLinks: boolean, isHandle: boolean): number;
@@ -6939,11 +7118,11 @@ export class SFtp extends ReportingObject {
   GetFileSizeStr(file: string, followLinks: boolean, isHandle: boolean): string | null;
   /** Gives a remote file a second name. */
   HardLink(oldPath: string, newPath: string): boolean;
-  /** `HardLink` as a task. `GetResultBool()` of the task gives the result. */
+  /** `HardLink` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   HardLinkAsync(oldPath: string, newPath: string): Task;
   /** Begins the file transfer session, after the login. */
   InitializeSftp(): boolean;
-  /** `InitializeSftp` as a task. `GetResultBool()` of the task gives the result. */
+  /** `InitializeSftp` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   InitializeSftpAsync(): Task;
   /** Whether the last read from the open file failed. */
   LastReadFailed(handle: string): boolean;
@@ -6951,36 +7130,39 @@ export class SFtp extends ReportingObject {
   LastReadNumBytes(handle: string): number;
   /** Opens a remote folder and gives a handle for `ReadDir`. */
   OpenDir(path: string): string | null;
-  /** `OpenDir` as a task. `GetResultString()` of the task gives the result. */
+  /** `OpenDir` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   OpenDirAsync(path: string): Task;
   /**
    * Opens a remote file and gives a handle. `access`: `readOnly`, `writeOnly` or `readWrite`. `createDisposition`:
    * `openExisting`, `createNew`, `createTruncate`, `openOrCreate` or `truncateExisting`.
    */
   OpenFile(path: string, access: string, createDisposition: string): string | null;
-  /** `OpenFile` as a task. `GetResultString()` of the task gives the result. */
+  /** `OpenFile` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   OpenFileAsync(path: string, access: string, createDisposition: string): Task;
   /** The entries of an open folder. */
   ReadDir(handle: string): SFtpDir | null;
-  /** `ReadDir` as a task. `LoadTaskResult(task)` of a new `SFtpDir` takes the result. */
+  /**
+   * `ReadDir` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `SFtpDir` takes the
+   * result.
+   */
   ReadDirAsync(handle: string): Task;
   /** Reads from an open file and appends the bytes to a `BinData`. */
   ReadFileBd(handle: string, numBytes: number, out: BinData): boolean;
-  /** `ReadFileBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadFileBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadFileBdAsync(handle: string, numBytes: number, out: BinData): Task;
   /** Reads the next bytes of an open file. */
-  ReadFileBytes(handle: string, numBytes: number): Buffer;
-  /** `ReadFileBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  ReadFileBytes(handle: string, numBytes: number): Bytes;
+  /** `ReadFileBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReadFileBytesAsync(handle: string, numBytes: number): Task;
   /** Reads bytes of an open file from an offset on. */
-  ReadFileBytes32(handle: string, offset: number, numBytes: number): Buffer;
+  ReadFileBytes32(handle: string, offset: number, numBytes: number): Bytes;
   /** Reads bytes of an open file from an offset on. */
-  ReadFileBytes64(handle: string, offset: number, numBytes: number): Buffer;
+  ReadFileBytes64(handle: string, offset: number, numBytes: number): Bytes;
   /** Reads bytes of an open file from an offset on, which is given as text. */
-  ReadFileBytes64s(handle: string, offset: string, numBytes: number): Buffer;
+  ReadFileBytes64s(handle: string, offset: string, numBytes: number): Bytes;
   /** Reads the next bytes of an open file as text. */
   ReadFileText(handle: string, numBytes: number, charset: string): string | null;
-  /** `ReadFileText` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadFileText` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadFileTextAsync(handle: string, numBytes: number, charset: string): Task;
   /** Reads text of an open file from an offset on. */
   ReadFileText32(handle: string, offset: number, numBytes: number, charset: string): string | null;
@@ -6990,109 +7172,109 @@ export class SFtp extends ReportingObject {
   ReadFileText64s(handle: string, offset: string, numBytes: number, charset: string): string | null;
   /** Where a symbolic link points to. */
   ReadLink(path: string): string | null;
-  /** `ReadLink` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadLink` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadLinkAsync(path: string): Task;
   /** The absolute path of a remote file. `composePath` is mostly empty. */
   RealPath(originalPath: string, composePath: string): string | null;
-  /** `RealPath` as a task. `GetResultString()` of the task gives the result. */
+  /** `RealPath` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   RealPathAsync(originalPath: string, composePath: string): Task;
   /** Removes an empty remote folder. */
   RemoveDir(path: string): boolean;
-  /** `RemoveDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RemoveDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RemoveDirAsync(path: string): Task;
   /** Deletes a remote file. */
   RemoveFile(path: string): boolean;
-  /** `RemoveFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RemoveFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RemoveFileAsync(path: string): Task;
   /** Renames or moves a remote file or folder. */
   RenameFileOrDir(oldPath: string, newPath: string): boolean;
-  /** `RenameFileOrDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RenameFileOrDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RenameFileOrDirAsync(oldPath: string, newPath: string): Task;
   /** Goes on where a download broke off, or downloads what a local file still lacks. */
   ResumeDownloadFileByName(remotePath: string, localPath: string): boolean;
-  /** `ResumeDownloadFileByName` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ResumeDownloadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeDownloadFileByNameAsync(remotePath: string, localPath: string): Task;
   /** Uploads what a remote file still lacks. */
   ResumeUploadFileByName(remotePath: string, localPath: string): boolean;
-  /** `ResumeUploadFileByName` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ResumeUploadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeUploadFileByNameAsync(remotePath: string, localPath: string): Task;
   /** Sends a packet without meaning, so that the connection stays open. */
   SendIgnore(): boolean;
-  /** `SendIgnore` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendIgnore` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendIgnoreAsync(): Task;
   /** Sets when a file was made. */
   SetCreateDt(file: string, isHandle: boolean, date: QxDateTime): boolean;
-  /** `SetCreateDt` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetCreateDt` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetCreateDtAsync(file: string, isHandle: boolean, date: QxDateTime): Task;
   /** Sets when a file was made, with a date as text. */
   SetCreateTimeStr(file: string, isHandle: boolean, date: string): boolean;
-  /** `SetCreateTimeStr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetCreateTimeStr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetCreateTimeStrAsync(file: string, isHandle: boolean, date: string): Task;
   /** Sets when a file was last read. */
   SetLastAccessDt(file: string, isHandle: boolean, date: QxDateTime): boolean;
-  /** `SetLastAccessDt` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetLastAccessDt` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetLastAccessDtAsync(file: string, isHandle: boolean, date: QxDateTime): Task;
   /** Sets when a file was last read, with a date as text. */
   SetLastAccessTimeStr(file: string, isHandle: boolean, date: string): boolean;
-  /** `SetLastAccessTimeStr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetLastAccessTimeStr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetLastAccessTimeStrAsync(file: string, isHandle: boolean, date: string): Task;
   /** Sets when a file was last changed. */
   SetLastModifiedDt(file: string, isHandle: boolean, date: QxDateTime): boolean;
-  /** `SetLastModifiedDt` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetLastModifiedDt` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetLastModifiedDtAsync(file: string, isHandle: boolean, date: QxDateTime): Task;
   /** Sets when a file was last changed, with a date as text. */
   SetLastModifiedTimeStr(file: string, isHandle: boolean, date: string): boolean;
-  /** `SetLastModifiedTimeStr` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetLastModifiedTimeStr` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetLastModifiedTimeStrAsync(file: string, isHandle: boolean, date: string): Task;
   /** Gives a file another owner and group. Most servers want their numbers. */
   SetOwnerAndGroup(file: string, isHandle: boolean, owner: string, group: string): boolean;
-  /** `SetOwnerAndGroup` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetOwnerAndGroup` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetOwnerAndGroupAsync(file: string, isHandle: boolean, owner: string, group: string): Task;
   /** Sets the access rights of a file, such as `0o644`. */
   SetPermissions(file: string, isHandle: boolean, permissions: number): boolean;
-  /** `SetPermissions` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SetPermissions` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetPermissionsAsync(file: string, isHandle: boolean, permissions: number): Task;
   /** Makes a symbolic link `newPath` that points to `oldPath`. */
   SymLink(oldPath: string, newPath: string): boolean;
-  /** `SymLink` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SymLink` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SymLinkAsync(oldPath: string, newPath: string): Task;
   /**
    * Downloads what a local folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 5 missing
    * or of other size, 6 missing, newer or of other size, 99 deletes remote files that are not here.
    */
   SyncTreeDownload(remoteRoot: string, localRoot: string, mode: number, recurse: boolean): boolean;
-  /** `SyncTreeDownload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncTreeDownload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncTreeDownloadAsync(remoteRoot: string, localRoot: string, mode: number, recurse: boolean): Task;
   /**
    * Uploads what a remote folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 4 missing
    * or of other size, 5 missing, newer or of other size.
    */
   SyncTreeUpload(localRoot: string, remoteRoot: string, mode: number, recurse: boolean): boolean;
-  /** `SyncTreeUpload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncTreeUpload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncTreeUploadAsync(localRoot: string, remoteRoot: string, mode: number, recurse: boolean): Task;
   /** Uploads the bytes of a `BinData`. */
   UploadBd(data: BinData, remotePath: string): boolean;
-  /** `UploadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadBdAsync(data: BinData, remotePath: string): Task;
   /** Uploads a local file into an open one. */
   UploadFile(handle: string, fromFilename: string): boolean;
-  /** `UploadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadFileAsync(handle: string, fromFilename: string): Task;
   /** Uploads a file. */
   UploadFileByName(remotePath: string, localPath: string): boolean;
-  /** `UploadFileByName` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadFileByNameAsync(remotePath: string, localPath: string): Task;
   /** Uploads the text of a `StringBuilder` in the given charset. */
   UploadSb(text: StringBuilder, remotePath: string, charset: string, includeBom: boolean): boolean;
-  /** `UploadSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadSbAsync(text: StringBuilder, remotePath: string, charset: string, includeBom: boolean): Task;
   /** The same as `WriteFileBytes`, with the bytes of a `BinData`. */
   WriteFileBd(handle: string, data: BinData): boolean;
-  /** `WriteFileBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteFileBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteFileBdAsync(handle: string, data: BinData): Task;
   /** Writes bytes to an open file, behind what was written last. At first that is the end of the file. */
   WriteFileBytes(handle: string, data: Buffer | ArrayBufferView): boolean;
-  /** `WriteFileBytes` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteFileBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteFileBytesAsync(handle: string, data: Buffer | ArrayBufferView): Task;
   /** Writes bytes to an open file, from an offset on. */
   WriteFileBytes32(handle: string, offset: number, data: Buffer | ArrayBufferView): boolean;
@@ -7102,7 +7284,7 @@ export class SFtp extends ReportingObject {
   WriteFileBytes64s(handle: string, offset: string, data: Buffer | ArrayBufferView): boolean;
   /** The same as `WriteFileBytes`, with text. */
   WriteFileText(handle: string, charset: string, text: string): boolean;
-  /** `WriteFileText` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteFileText` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteFileTextAsync(handle: string, charset: string, text: string): Task;
   /** Writes text to an open file, from an offset on. */
   WriteFileText32(handle: string, offset: number, charset: string, text: string): boolean;
@@ -7214,57 +7396,57 @@ export class Scp extends ReportingObject {
   UnixPermOverride: string;
   /** Downloads a file and appends it to a `BinData`. */
   DownloadBd(remotePath: string, out: BinData): boolean;
-  /** `DownloadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadBdAsync(remotePath: string, out: BinData): Task;
   /** Downloads a file. */
-  DownloadBinary(remotePath: string): Buffer;
-  /** `DownloadBinary` as a task. `GetResultBytes()` of the task gives the result. */
+  DownloadBinary(remotePath: string): Bytes;
+  /** `DownloadBinary` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   DownloadBinaryAsync(remotePath: string): Task;
   /** Downloads a file as encoded text. */
   DownloadBinaryEncoded(remotePath: string, encoding: string): string | null;
-  /** `DownloadBinaryEncoded` as a task. `GetResultString()` of the task gives the result. */
+  /** `DownloadBinaryEncoded` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DownloadBinaryEncodedAsync(remotePath: string, encoding: string): Task;
   /** Downloads a file to a local one. */
   DownloadFile(remotePath: string, localPath: string): boolean;
-  /** `DownloadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `DownloadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadFileAsync(remotePath: string, localPath: string): Task;
   /** Downloads a text in the given charset. */
   DownloadString(remotePath: string, charset: string): string | null;
-  /** `DownloadString` as a task. `GetResultString()` of the task gives the result. */
+  /** `DownloadString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DownloadStringAsync(remotePath: string, charset: string): Task;
   /**
    * Downloads what a local folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 5 missing
    * or of other size, 6 missing, newer or of other size.
    */
   SyncTreeDownload(remoteRoot: string, localRoot: string, mode: number, recurse: boolean): boolean;
-  /** `SyncTreeDownload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncTreeDownload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncTreeDownloadAsync(remoteRoot: string, localRoot: string, mode: number, recurse: boolean): Task;
   /**
    * Uploads what a remote folder lacks. Mode 0 all, 1 missing, 2 missing and newer, 3 newer that exist, 4 missing
    * or of other size, 5 missing, newer or of other size.
    */
   SyncTreeUpload(localRoot: string, remoteRoot: string, mode: number, recurse: boolean): boolean;
-  /** `SyncTreeUpload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SyncTreeUpload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SyncTreeUploadAsync(localRoot: string, remoteRoot: string, mode: number, recurse: boolean): Task;
   /** Uploads the bytes of a `BinData`. */
   UploadBd(remotePath: string, data: BinData): boolean;
-  /** `UploadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadBdAsync(remotePath: string, data: BinData): Task;
   /** Uploads bytes. */
   UploadBinary(remotePath: string, data: Buffer | ArrayBufferView): boolean;
-  /** `UploadBinary` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadBinary` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadBinaryAsync(remotePath: string, data: Buffer | ArrayBufferView): Task;
   /** Decodes a text and uploads its bytes. */
   UploadBinaryEncoded(remotePath: string, encoded: string, encoding: string): boolean;
-  /** `UploadBinaryEncoded` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadBinaryEncoded` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadBinaryEncodedAsync(remotePath: string, encoded: string, encoding: string): Task;
   /** Uploads a local file. */
   UploadFile(localPath: string, remotePath: string): boolean;
-  /** `UploadFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadFileAsync(localPath: string, remotePath: string): Task;
   /** Uploads a text in the given charset. */
   UploadString(remotePath: string, text: string, charset: string): boolean;
-  /** `UploadString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UploadString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UploadStringAsync(remotePath: string, text: string, charset: string): Task;
   /** The `Ssh` object that is connected and logged in. */
   UseSsh(ssh: Ssh): boolean;
@@ -7477,25 +7659,31 @@ export class Socket extends ReportingObject {
   readonly TlsVersion: string;
   /** Any text that you want to keep with the socket. */
   UserData: string;
-  /** Waits for a client and gives its socket. With TLS, a silent client holds up the others: see `ConvertToSsl`. */
+  /**
+   * Waits for a client and gives its socket. `Close` ends that. With TLS a silent one holds up others:
+   * `ConvertToSsl`.
+   */
   AcceptNextConnection(maxWaitMs: number): Socket | null;
-  /** `AcceptNextConnection` as a task. `LoadTaskResult(task)` of a new `Socket` takes the result. */
+  /**
+   * `AcceptNextConnection` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new
+   * `Socket` takes the result.
+   */
   AcceptNextConnectionAsync(maxWaitMs: number): Task;
   /** Names an authority whose client certificates the server accepts. From then on clients need one. */
   AddSslAcceptableClientCaDn(name: string): boolean;
   /** Listens on a port; 0: any that is free, see `ListenPort`. */
   BindAndListen(port: number, backlog: number): boolean;
-  /** `BindAndListen` as a task. `GetResultBool()` of the task gives the result. */
+  /** `BindAndListen` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   BindAndListenAsync(port: number, backlog: number): Task;
   /** Listens on the first free port of a range, and gives it, or -1. */
   BindAndListenPortRange(firstPort: number, lastPort: number, backlog: number): number;
-  /** `BindAndListenPortRange` as a task. `GetResultInt()` of the task gives the result. */
+  /** `BindAndListenPortRange` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   BindAndListenPortRangeAsync(firstPort: number, lastPort: number, backlog: number): Task;
   /** The text of a GET request. Nothing is sent. */
   BuildHttpGetRequest(url: string): string | null;
   /** 1 when something can be sent at once, 0 when not within that time, -1 without a connection. */
   CheckWriteable(maxWaitMs: number): number;
-  /** `CheckWriteable` as a task. `GetResultInt()` of the task gives the result. */
+  /** `CheckWriteable` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   CheckWriteableAsync(maxWaitMs: number): Task;
   /** Empties `SessionLog`. */
   ClearSessionLog(): void;
@@ -7503,25 +7691,25 @@ export class Socket extends ReportingObject {
   CloneSocket(): Socket | null;
   /** Closes the connection, and ends the calls that wait on it. */
   Close(maxWaitMs: number): boolean;
-  /** `Close` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Close` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CloseAsync(maxWaitMs: number): Task;
   /** Connects to a host; `maxWaitMs` 0 leaves the limit to the system. */
   Connect(host: string, port: number, tls: boolean, maxWaitMs: number): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(host: string, port: number, tls: boolean, maxWaitMs: number): Task;
   /** Ends TLS and goes on in the clear. */
   ConvertFromSsl(): boolean;
-  /** `ConvertFromSsl` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConvertFromSsl` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConvertFromSslAsync(): Task;
   /** Begins TLS on the connection. An accepted one becomes the server, after `InitSslServer`. */
   ConvertToSsl(): boolean;
-  /** `ConvertToSsl` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConvertToSsl` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConvertToSslAsync(): Task;
   /** Forgets the addresses of hosts: the next connect asks again. */
   DnsCacheClear(): void;
   /** The address of a host. */
   DnsLookup(host: string, maxWaitMs: number): string | null;
-  /** `DnsLookup` as a task. `GetResultString()` of the task gives the result. */
+  /** `DnsLookup` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DnsLookupAsync(host: string, maxWaitMs: number): Task;
   /** The certificate of this end, if it is the server. */
   GetMyCert(): Cert | null;
@@ -7537,127 +7725,127 @@ export class Socket extends ReportingObject {
   LoadTaskResult(task: Task): void;
   /** Whether there is something to receive. It does not wait. */
   PollDataAvailable(): boolean;
-  /** `PollDataAvailable` as a task. `GetResultBool()` of the task gives the result. */
+  /** `PollDataAvailable` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   PollDataAvailableAsync(): Task;
   /** Waits for bytes and appends them to a `BinData`. */
   ReceiveBd(out: BinData): boolean;
-  /** `ReceiveBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveBdAsync(out: BinData): Task;
   /** Waits for so many bytes and appends them to a `BinData`. */
   ReceiveBdN(n: number, out: BinData): boolean;
-  /** `ReceiveBdN` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveBdN` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveBdNAsync(n: number, out: BinData): Task;
   /** Waits for a byte: see `ReceivedInt`. */
   ReceiveByte(isUnsigned: boolean): boolean;
-  /** `ReceiveByte` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveByte` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveByteAsync(isUnsigned: boolean): Task;
   /** Waits for bytes and gives those that are there. */
-  ReceiveBytes(): Buffer;
-  /** `ReceiveBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  ReceiveBytes(): Bytes;
+  /** `ReceiveBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReceiveBytesAsync(): Task;
   /** The same as `ReceiveBytes`, as encoded text. */
   ReceiveBytesENC(encoding: string): string | null;
-  /** `ReceiveBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveBytesENCAsync(encoding: string): Task;
   /** Waits for so many bytes. */
-  ReceiveBytesN(n: number): Buffer;
-  /** `ReceiveBytesN` as a task. `GetResultBytes()` of the task gives the result. */
+  ReceiveBytesN(n: number): Bytes;
+  /** `ReceiveBytesN` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReceiveBytesNAsync(n: number): Task;
   /** Waits for bytes and appends them to a file. */
   ReceiveBytesToFile(path: string): boolean;
-  /** `ReceiveBytesToFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveBytesToFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveBytesToFileAsync(path: string): Task;
   /** Receives a number of 4 bytes, as `SendCount` sends it; -1 when it fails. */
   ReceiveCount(): number;
-  /** `ReceiveCount` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ReceiveCount` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ReceiveCountAsync(): Task;
   /** Waits for a number of 2 bytes: see `ReceivedInt`. */
   ReceiveInt16(bigEndian: boolean, isUnsigned: boolean): boolean;
-  /** `ReceiveInt16` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveInt16` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveInt16Async(bigEndian: boolean, isUnsigned: boolean): Task;
   /** Waits for a number of 4 bytes: see `ReceivedInt`. */
   ReceiveInt32(bigEndian: boolean): boolean;
-  /** `ReceiveInt32` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveInt32` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveInt32Async(bigEndian: boolean): Task;
   /** Waits for so many bytes and gives them as encoded text. */
   ReceiveNBytesENC(n: number, encoding: string): string | null;
-  /** `ReceiveNBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveNBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveNBytesENCAsync(n: number, encoding: string): Task;
   /** Waits for a text and appends it to a `StringBuilder`. */
   ReceiveSb(out: StringBuilder): boolean;
-  /** `ReceiveSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveSbAsync(out: StringBuilder): Task;
   /** Waits for a text and gives what is there. */
   ReceiveString(): string | null;
-  /** `ReceiveString` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveStringAsync(): Task;
   /** The same as `ReceiveString`, with at most so many bytes. */
   ReceiveStringMaxN(maxBytes: number): string | null;
-  /** `ReceiveStringMaxN` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveStringMaxN` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveStringMaxNAsync(maxBytes: number): Task;
   /** Receives text up to a byte, and drops that byte. */
   ReceiveStringUntilByte(last: number): string | null;
-  /** `ReceiveStringUntilByte` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveStringUntilByte` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveStringUntilByteAsync(last: number): Task;
   /** Receives a line, with its CR LF. */
   ReceiveToCRLF(): string | null;
-  /** `ReceiveToCRLF` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveToCRLF` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveToCRLFAsync(): Task;
   /** Receives bytes up to a byte, and that byte, too. */
-  ReceiveUntilByte(last: number): Buffer;
-  /** `ReceiveUntilByte` as a task. `GetResultBytes()` of the task gives the result. */
+  ReceiveUntilByte(last: number): Bytes;
+  /** `ReceiveUntilByte` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReceiveUntilByteAsync(last: number): Task;
   /** Receives bytes up to a byte, with it, and appends them to a `BinData`. */
   ReceiveUntilByteBd(last: number, out: BinData): boolean;
-  /** `ReceiveUntilByteBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReceiveUntilByteBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReceiveUntilByteBdAsync(last: number, out: BinData): Task;
   /** Receives text up to and with the given one. */
   ReceiveUntilMatch(match: string): string | null;
-  /** `ReceiveUntilMatch` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReceiveUntilMatch` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReceiveUntilMatchAsync(match: string): Task;
   /** Waits until sockets of the set have something to receive. Gives their number, or -1. */
   SelectForReading(timeoutMs: number): number;
-  /** `SelectForReading` as a task. `GetResultInt()` of the task gives the result. */
+  /** `SelectForReading` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   SelectForReadingAsync(timeoutMs: number): Task;
   /** Waits until something can be sent on sockets of the set. Gives their number, or -1. */
   SelectForWriting(timeoutMs: number): number;
-  /** `SelectForWriting` as a task. `GetResultInt()` of the task gives the result. */
+  /** `SelectForWriting` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   SelectForWritingAsync(timeoutMs: number): Task;
   /** Sends so many bytes of a `BinData` from an offset on; `n` 0: all. */
   SendBd(data: BinData, offset: number, n: number): boolean;
-  /** `SendBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendBdAsync(data: BinData, offset: number, n: number): Task;
   /** Sends one byte. */
   SendByte(value: number): boolean;
-  /** `SendByte` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendByte` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendByteAsync(value: number): Task;
   /** Sends bytes. */
   SendBytes(data: Buffer | ArrayBufferView): boolean;
-  /** `SendBytes` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendBytesAsync(data: Buffer | ArrayBufferView): Task;
   /** Decodes a text and sends its bytes. */
   SendBytesENC(encoded: string, encoding: string): boolean;
-  /** `SendBytesENC` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendBytesENCAsync(encoded: string, encoding: string): Task;
   /** Sends a number in 4 bytes: see `BigEndian`. */
   SendCount(count: number): boolean;
-  /** `SendCount` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendCount` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendCountAsync(count: number): Task;
   /** Sends a number in 2 bytes. */
   SendInt16(value: number, bigEndian: boolean): boolean;
-  /** `SendInt16` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendInt16` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendInt16Async(value: number, bigEndian: boolean): Task;
   /** Sends a number in 4 bytes. */
   SendInt32(value: number, bigEndian: boolean): boolean;
-  /** `SendInt32` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendInt32` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendInt32Async(value: number, bigEndian: boolean): Task;
   /** Sends the text of a `StringBuilder`, in `StringCharset`. */
   SendSb(text: StringBuilder): boolean;
-  /** `SendSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendSbAsync(text: StringBuilder): Task;
   /** Sends a text, in `StringCharset`. */
   SendString(text: string): boolean;
-  /** `SendString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendStringAsync(text: string): Task;
   /** Wakes a machine by its network address, such as `00112233AABB`. */
   SendWakeOnLan(macHex: string, port: number, broadcastIp: string): boolean;
@@ -7673,23 +7861,26 @@ export class Socket extends ReportingObject {
   SleepMs(ms: number): void;
   /** Logs in to the SSH server of the tunnel with a key. */
   SshAuthenticatePk(login: string, key: SshKey): boolean;
-  /** `SshAuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in to the SSH server of the tunnel with a password. */
   SshAuthenticatePw(login: string, password: string): boolean;
-  /** `SshAuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshAuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshAuthenticatePwAsync(login: string, password: string): Task;
   /** Closes the connection to the SSH server. */
   SshCloseTunnel(): boolean;
-  /** `SshCloseTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshCloseTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshCloseTunnelAsync(): Task;
   /** A socket that the SSH server connects to a host. */
   SshOpenChannel(host: string, port: number, tls: boolean, maxWaitMs: number): Socket | null;
-  /** `SshOpenChannel` as a task. `LoadTaskResult(task)` of a new `Socket` takes the result. */
+  /**
+   * `SshOpenChannel` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `Socket`
+   * takes the result.
+   */
   SshOpenChannelAsync(host: string, port: number, tls: boolean, maxWaitMs: number): Task;
   /** Connects to an SSH server, through which later connections go. Log in next. */
   SshOpenTunnel(host: string, port: number): boolean;
-  /** `SshOpenTunnel` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SshOpenTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshOpenTunnelAsync(host: string, port: number): Task;
   /** Starts the clock of `ElapsedSeconds`. */
   StartTiming(): void;
@@ -7699,7 +7890,7 @@ export class Socket extends ReportingObject {
   TakeSocket(socket: Socket): boolean;
   /** Makes new keys for the connection. */
   TlsRenegotiate(): boolean;
-  /** `TlsRenegotiate` as a task. `GetResultBool()` of the task gives the result. */
+  /** `TlsRenegotiate` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   TlsRenegotiateAsync(): Task;
   /** Connects through an `Ssh` object that is connected and logged in. */
   UseSsh(ssh: Ssh): boolean;
@@ -7790,11 +7981,11 @@ export class Spider extends ReportingObject {
   ClearSpideredUrls(): void;
   /** Fetches the next page of the queue and queues its links. False when the queue is empty. */
   CrawlNext(): boolean;
-  /** `CrawlNext` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CrawlNext` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CrawlNextAsync(): Task;
   /** The `robots.txt` of the host, with its rules for programs such as this one. */
   FetchRobotsText(): string | null;
-  /** `FetchRobotsText` as a task. `GetResultString()` of the task gives the result. */
+  /** `FetchRobotsText` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   FetchRobotsTextAsync(): Task;
   /** A pattern of `AddAvoidPattern` by its index. */
   GetAvoidPattern(index: number): string | null;
@@ -7814,7 +8005,7 @@ export class Spider extends ReportingObject {
   Initialize(domainOrUrl: string): void;
   /** Fetches the last page once more. */
   RecrawlLast(): boolean;
-  /** `RecrawlLast` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RecrawlLast` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RecrawlLastAsync(): Task;
   /** Takes a page out of the queue. */
   SkipUnspidered(index: number): void;
@@ -7936,41 +8127,41 @@ export class Ssh extends ReportingObject {
   UserAuthBanner: string;
   /** Logs in with a key. */
   AuthenticatePk(login: string, key: SshKey): boolean;
-  /** `AuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in with a password. */
   AuthenticatePw(login: string, password: string): boolean;
-  /** `AuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwAsync(login: string, password: string): Task;
   /** Logs in to servers that want both a password and a key. */
   AuthenticatePwPk(login: string, password: string, key: SshKey): boolean;
-  /** `AuthenticatePwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwPkAsync(login: string, password: string, key: SshKey): Task;
   /** Logs in with `SecureString` objects. */
   AuthenticateSecPw(login: SecureString, password: SecureString): boolean;
-  /** `AuthenticateSecPw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwAsync(login: SecureString, password: SecureString): Task;
   /** Logs in with a password and a key, from `SecureString` objects. */
   AuthenticateSecPwPk(login: SecureString, password: SecureString, key: SshKey): boolean;
-  /** `AuthenticateSecPwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwPkAsync(login: SecureString, password: SecureString, key: SshKey): Task;
   /** Whether a channel is in the list. */
   ChannelIsOpen(channel: number): boolean;
   /** How many bytes a channel has for you. It waits up to so many milliseconds for some; then -2, or 0 at the end. */
   ChannelPoll(channel: number, maxWaitMs: number): number;
-  /** `ChannelPoll` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ChannelPoll` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ChannelPollAsync(channel: number, maxWaitMs: number): Task;
   /** Waits for data and gives the number of bytes; 0: the end; -1: failure. `GetReceivedText` gives them to you. */
   ChannelRead(channel: number): number;
-  /** `ChannelRead` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ChannelRead` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ChannelReadAsync(channel: number): Task;
   /** Reads until nothing comes for so many milliseconds, and gives the number of bytes; -2: nothing came. */
   ChannelReadAndPoll(channel: number, pollMs: number): number;
-  /** `ChannelReadAndPoll` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ChannelReadAndPoll` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ChannelReadAndPollAsync(channel: number, pollMs: number): Task;
   /** The same as `ChannelReadAndPoll`, but stops after so many bytes. */
   ChannelReadAndPoll2(channel: number, pollMs: number, maxBytes: number): number;
-  /** `ChannelReadAndPoll2` as a task. `GetResultInt()` of the task gives the result. */
+  /** `ChannelReadAndPoll2` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   ChannelReadAndPoll2Async(channel: number, pollMs: number, maxBytes: number): Task;
   /** Whether the server has closed the channel. */
   ChannelReceivedClose(channel: number): boolean;
@@ -7980,33 +8171,36 @@ export class Ssh extends ReportingObject {
   ChannelReceivedExitStatus(channel: number): boolean;
   /** Reads until the server closes the channel. */
   ChannelReceiveToClose(channel: number): boolean;
-  /** `ChannelReceiveToClose` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelReceiveToClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelReceiveToCloseAsync(channel: number): Task;
   /** Reads until a text has come, which stays there: take it with `GetReceivedTextS`. */
   ChannelReceiveUntilMatch(channel: number, text: string, charset: string, caseSensitive: boolean): boolean;
-  /** `ChannelReceiveUntilMatch` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelReceiveUntilMatch` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelReceiveUntilMatchAsync(channel: number, text: string, charset: string, caseSensitive: boolean): Task;
   /** Reads until one of several texts has come. */
   ChannelReceiveUntilMatchN(channel: number, texts: StringArray, charset: string, caseSensitive: boolean): boolean;
-  /** `ChannelReceiveUntilMatchN` as a task. `GetResultBool()` of the task gives the result. */
+  /**
+   * `ChannelReceiveUntilMatchN` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the
+   * result.
+   */
   ChannelReceiveUntilMatchNAsync(channel: number, texts: StringArray, charset: string, caseSensitive: boolean): Task;
   /** Forgets a channel with all that is known about it. A command that still runs is told to end. */
   ChannelRelease(channel: number): void;
   /** Closes a channel. */
   ChannelSendClose(channel: number): boolean;
-  /** `ChannelSendClose` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelSendClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelSendCloseAsync(channel: number): Task;
   /** Sends bytes, such as input for a command. */
   ChannelSendData(channel: number, bytes: Buffer | ArrayBufferView): boolean;
-  /** `ChannelSendData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelSendData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelSendDataAsync(channel: number, bytes: Buffer | ArrayBufferView): Task;
   /** Tells the command that its input has ended. */
   ChannelSendEof(channel: number): boolean;
-  /** `ChannelSendEof` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelSendEof` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelSendEofAsync(channel: number): Task;
   /** Sends text, in the given charset. A shell needs a line end after each command. */
   ChannelSendString(channel: number, text: string, charset: string): boolean;
-  /** `ChannelSendString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ChannelSendString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ChannelSendStringAsync(channel: number, text: string, charset: string): Task;
   /** Whether there is still a connection. */
   CheckConnection(): boolean;
@@ -8014,15 +8208,15 @@ export class Ssh extends ReportingObject {
   ClearTtyModes(): void;
   /** Connects to a server. Log in next. */
   Connect(host: string, port: number): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(host: string, port: number): Task;
   /** Connects to a server through another one. */
   ConnectThroughSsh(ssh: Ssh, host: string, port: number): boolean;
-  /** `ConnectThroughSsh` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConnectThroughSsh` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectThroughSshAsync(ssh: Ssh, host: string, port: number): Task;
   /** Answers a question of the server, and gives the next one. */
   ContinueKeyboardAuth(response: string): string | null;
-  /** `ContinueKeyboardAuth` as a task. `GetResultString()` of the task gives the result. */
+  /** `ContinueKeyboardAuth` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ContinueKeyboardAuthAsync(response: string): Task;
   /** Closes the connection, also for those who run through it. */
   Disconnect(): void;
@@ -8033,13 +8227,13 @@ export class Ssh extends ReportingObject {
   /** The type of a channel by its index in the list. */
   GetChannelType(index: number): string | null;
   /** Takes the bytes that were read. */
-  GetReceivedData(channel: number): Buffer;
+  GetReceivedData(channel: number): Bytes;
   /** Takes at most so many of the bytes that were read. */
-  GetReceivedDataN(channel: number, maxBytes: number): Buffer;
+  GetReceivedDataN(channel: number, maxBytes: number): Bytes;
   /** How many bytes were read and not taken. */
   GetReceivedNumBytes(channel: number): number;
   /** Takes what the command has printed as errors, if `StderrToStdout` is off. */
-  GetReceivedStderr(channel: number): Buffer;
+  GetReceivedStderr(channel: number): Bytes;
   /** The same as `GetReceivedStderr`, as text. */
   GetReceivedStderrText(channel: number, charset: string): string | null;
   /** Takes the text that was read, in the given charset. */
@@ -8048,87 +8242,87 @@ export class Ssh extends ReportingObject {
   GetReceivedTextS(channel: number, last: string, charset: string): string | null;
   /** Opens a channel of another type and gives its number, or -1. */
   OpenCustomChannel(type: string): number;
-  /** `OpenCustomChannel` as a task. `GetResultInt()` of the task gives the result. */
+  /** `OpenCustomChannel` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   OpenCustomChannelAsync(type: string): Task;
   /** Opens a channel to a host that the server connects to, and gives its number, or -1. */
   OpenDirectTcpIpChannel(host: string, port: number): number;
-  /** `OpenDirectTcpIpChannel` as a task. `GetResultInt()` of the task gives the result. */
+  /** `OpenDirectTcpIpChannel` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   OpenDirectTcpIpChannelAsync(host: string, port: number): Task;
   /** Opens a channel for a command or a shell and gives its number, or -1. */
   OpenSessionChannel(): number;
-  /** `OpenSessionChannel` as a task. `GetResultInt()` of the task gives the result. */
+  /** `OpenSessionChannel` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   OpenSessionChannelAsync(): Task;
   /** The text that was read, without taking it. */
   PeekReceivedText(channel: number, charset: string): string | null;
   /** The channel of a `QuickCmdSend` command that has ended; -1: none within that time; -2: failure. */
   QuickCmdCheck(maxWaitMs: number): number;
-  /** `QuickCmdCheck` as a task. `GetResultInt()` of the task gives the result. */
+  /** `QuickCmdCheck` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   QuickCmdCheckAsync(maxWaitMs: number): Task;
   /** Starts a command and gives its channel, or -1. Many can run at once: see `QuickCmdCheck`. */
   QuickCmdSend(command: string): number;
-  /** `QuickCmdSend` as a task. `GetResultInt()` of the task gives the result. */
+  /** `QuickCmdSend` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   QuickCmdSendAsync(command: string): Task;
   /** Runs a command and gives what it prints. */
   QuickCommand(command: string, charset: string): string | null;
-  /** `QuickCommand` as a task. `GetResultString()` of the task gives the result. */
+  /** `QuickCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   QuickCommandAsync(command: string, charset: string): Task;
   /** Starts a shell and gives its channel, or -1. */
   QuickShell(): number;
-  /** `QuickShell` as a task. `GetResultInt()` of the task gives the result. */
+  /** `QuickShell` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   QuickShellAsync(): Task;
   /** Makes new keys for the connection. */
   ReKey(): boolean;
-  /** `ReKey` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReKey` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReKeyAsync(): Task;
   /** Sends a packet without meaning, so that the connection stays open. */
   SendIgnore(): boolean;
-  /** `SendIgnore` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendIgnore` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendIgnoreAsync(): Task;
   /** Starts a command on a channel. */
   SendReqExec(channel: number, command: string): boolean;
-  /** `SendReqExec` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqExec` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqExecAsync(channel: number, command: string): Task;
   /** Asks for a terminal, such as `xterm`, before a shell or command starts. */
   SendReqPty(channel: number, type: string, cols: number, rows: number, pixelWidth: number, pixelHeight: number): boolean;
-  /** `SendReqPty` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqPty` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqPtyAsync(channel: number, type: string, cols: number, rows: number, pixelWidth: number, pixelHeight: number): Task;
   /** Sets a variable for the command. Servers allow only a few. */
   SendReqSetEnv(channel: number, name: string, value: string): boolean;
-  /** `SendReqSetEnv` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqSetEnv` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqSetEnvAsync(channel: number, name: string, value: string): Task;
   /** Starts a shell on a channel. */
   SendReqShell(channel: number): boolean;
-  /** `SendReqShell` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqShell` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqShellAsync(channel: number): Task;
   /** Sends a signal, such as `TERM`, to the command. */
   SendReqSignal(channel: number, name: string): boolean;
-  /** `SendReqSignal` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqSignal` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqSignalAsync(channel: number, name: string): Task;
   /** Starts a service of the server, such as `sftp`. */
   SendReqSubsystem(channel: number, name: string): boolean;
-  /** `SendReqSubsystem` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqSubsystem` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqSubsystemAsync(channel: number, name: string): Task;
   /** Tells the terminal its new size. */
   SendReqWindowChange(channel: number, cols: number, rows: number, pixelWidth: number, pixelHeight: number): boolean;
-  /** `SendReqWindowChange` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqWindowChange` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqWindowChangeAsync(channel: number, cols: number, rows: number, pixelWidth: number, pixelHeight: number): Task;
   /** Asks for X11. Nothing here can show windows. */
   SendReqX11Forwarding(channel: number, single: boolean, protocol: string, cookie: string, screen: number): boolean;
-  /** `SendReqX11Forwarding` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqX11Forwarding` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqX11ForwardingAsync(channel: number, single: boolean, protocol: string, cookie: string, screen: number): Task;
   /** Always false: only servers send this. */
   SendReqXonXoff(channel: number, clientCanDo: boolean): boolean;
-  /** `SendReqXonXoff` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendReqXonXoff` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendReqXonXoffAsync(channel: number, clientCanDo: boolean): Task;
   /** A mode, such as `ECHO`, for the terminals of `SendReqPty`. */
   SetTtyMode(name: string, value: number): boolean;
   /** Begins a login with questions, and gives the first ones as XML; `<userauth result="success"/>`: logged in. */
   StartKeyboardAuth(login: string): string | null;
-  /** `StartKeyboardAuth` as a task. `GetResultString()` of the task gives the result. */
+  /** `StartKeyboardAuth` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   StartKeyboardAuthAsync(login: string): Task;
   /** The number of a channel that has news; -1: none within that time; -2: failure. */
   WaitForChannelMessage(maxWaitMs: number): number;
-  /** `WaitForChannelMessage` as a task. `GetResultInt()` of the task gives the result. */
+  /** `WaitForChannelMessage` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   WaitForChannelMessageAsync(maxWaitMs: number): Task;
 }
 
@@ -8269,37 +8463,37 @@ export class SshTunnel extends ReportingObject {
   UncommonOptions: string;
   /** Logs in with a key. */
   AuthenticatePk(login: string, key: SshKey): boolean;
-  /** `AuthenticatePk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePkAsync(login: string, key: SshKey): Task;
   /** Logs in with a password. */
   AuthenticatePw(login: string, password: string): boolean;
-  /** `AuthenticatePw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwAsync(login: string, password: string): Task;
   /** Logs in to servers that want both a password and a key. */
   AuthenticatePwPk(login: string, password: string, key: SshKey): boolean;
-  /** `AuthenticatePwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticatePwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticatePwPkAsync(login: string, password: string, key: SshKey): Task;
   /** Logs in with `SecureString` objects. */
   AuthenticateSecPw(login: SecureString, password: SecureString): boolean;
-  /** `AuthenticateSecPw` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPw` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwAsync(login: SecureString, password: SecureString): Task;
   /** Logs in with a password and a key, from `SecureString` objects. */
   AuthenticateSecPwPk(login: SecureString, password: SecureString, key: SshKey): boolean;
-  /** `AuthenticateSecPwPk` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AuthenticateSecPwPk` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AuthenticateSecPwPkAsync(login: SecureString, password: SecureString, key: SshKey): Task;
   /** Listens on a port, in the background; 0: any that is free, see `ListenPort`. */
   BeginAccepting(port: number): boolean;
-  /** `BeginAccepting` as a task. `GetResultBool()` of the task gives the result. */
+  /** `BeginAccepting` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   BeginAcceptingAsync(port: number): Task;
   /** Ends all of it, and waits for that if you like. */
   CloseTunnel(wait: boolean): boolean;
   /** Connects to a server, and waits for its key no longer than `ConnectTimeoutMs`. Log in next. */
   Connect(host: string, port: number): boolean;
-  /** `Connect` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Connect` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectAsync(host: string, port: number): Task;
   /** Connects to a server through another one. */
   ConnectThroughSsh(ssh: Ssh, host: string, port: number): boolean;
-  /** `ConnectThroughSsh` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ConnectThroughSsh` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ConnectThroughSshAsync(ssh: Ssh, host: string, port: number): Task;
   /** Closes the connections of all clients. */
   DisconnectAllClients(wait: boolean): boolean;
@@ -8364,45 +8558,45 @@ export class Stream extends ReportingObject {
   WriteTimeoutMs: number;
   /** Reads what is there and appends it to a `BinData`. */
   ReadBd(out: BinData): boolean;
-  /** `ReadBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadBdAsync(out: BinData): Task;
   /** Waits for bytes and gives those that are there. */
-  ReadBytes(): Buffer;
-  /** `ReadBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  ReadBytes(): Bytes;
+  /** `ReadBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReadBytesAsync(): Task;
   /** The same as `ReadBytes`, as encoded text. */
   ReadBytesENC(encoding: string): string | null;
-  /** `ReadBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadBytesENCAsync(encoding: string): Task;
   /** Reads so many bytes. */
-  ReadNBytes(n: number): Buffer;
-  /** `ReadNBytes` as a task. `GetResultBytes()` of the task gives the result. */
+  ReadNBytes(n: number): Bytes;
+  /** `ReadNBytes` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   ReadNBytesAsync(n: number): Task;
   /** Reads so many bytes, as encoded text. */
   ReadNBytesENC(n: number, encoding: string): string | null;
-  /** `ReadNBytesENC` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadNBytesENC` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadNBytesENCAsync(n: number, encoding: string): Task;
   /** Reads the text that is there and appends it to a `StringBuilder`. */
   ReadSb(out: StringBuilder): boolean;
-  /** `ReadSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadSbAsync(out: StringBuilder): Task;
   /** Reads the text that is there. */
   ReadString(): string | null;
-  /** `ReadString` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadStringAsync(): Task;
   /** Reads a line, with its CR LF. */
   ReadToCRLF(): string | null;
-  /** `ReadToCRLF` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadToCRLF` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadToCRLFAsync(): Task;
   /** Reads text up to and with the given one. */
   ReadUntilMatch(match: string): string | null;
-  /** `ReadUntilMatch` as a task. `GetResultString()` of the task gives the result. */
+  /** `ReadUntilMatch` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadUntilMatchAsync(match: string): Task;
   /** Forgets source, sink and all data, for another use. */
   Reset(): void;
   /** Copies the source to the sink. */
   RunStream(): boolean;
-  /** `RunStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `RunStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RunStreamAsync(): Task;
   /** Another stream reads what goes to the sink. */
   SetSinkStream(reader: Stream): boolean;
@@ -8414,29 +8608,29 @@ export class Stream extends ReportingObject {
   SetSourceString(text: string, charset: string): boolean;
   /** Writes the bytes of a `BinData`. */
   WriteBd(bytes: BinData): boolean;
-  /** `WriteBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteBdAsync(bytes: BinData): Task;
   /** Writes one byte. */
   WriteByte(value: number): boolean;
-  /** `WriteByte` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteByte` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteByteAsync(value: number): Task;
   /** Writes bytes. */
   WriteBytes(bytes: Buffer | ArrayBufferView): boolean;
-  /** `WriteBytes` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteBytesAsync(bytes: Buffer | ArrayBufferView): Task;
   /** Decodes a text and writes its bytes. */
   WriteBytesENC(encoded: string, encoding: string): boolean;
-  /** `WriteBytesENC` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteBytesENC` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteBytesENCAsync(encoded: string, encoding: string): Task;
   /** Says that nothing more will be written. The reader waits for it. */
   WriteClose(): boolean;
   /** Writes the text of a `StringBuilder`. */
   WriteSb(text: StringBuilder): boolean;
-  /** `WriteSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteSbAsync(text: StringBuilder): Task;
   /** Writes a text. */
   WriteString(text: string): boolean;
-  /** `WriteString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteStringAsync(text: string): Task;
 }
 
@@ -8564,7 +8758,7 @@ export class StringBuilder extends TolvaneObject {
   /** The text between two marks. */
   GetBetween(beginMark: string, endMark: string): string | null;
   /** The bytes that the text encodes, such as in `base64`. */
-  GetDecoded(encoding: string): Buffer;
+  GetDecoded(encoding: string): Bytes;
   /** The encoded text, such as `base64` or `url`. The text stays. */
   GetEncoded(encoding: string, charset: string): string | null;
   /**
@@ -8656,8 +8850,9 @@ export class StringTable extends LoggingObject {
 /**
  * Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
  * - Of a link, what it leads to is packed, folders as well.
- * - Access rights are those of `FileMode`, `DirMode` and `ScriptFileMode`, whatever the files have. What is
- *   extracted gets none of them.
+ * - Files and folders keep their access rights, as far as the umask lets them when they are extracted, and the
+ *   owner can always read and write them. `FileMode`, `DirMode` and `ScriptFileMode` set others for all that is
+ *   packed.
  * - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file in the
  *   archive is left out.
  */
@@ -8666,11 +8861,11 @@ export class Tar extends ReportingObject {
   CaptureXmlListing: boolean;
   /** The charset of names, `utf-8` at first. */
   Charset: string;
-  /** The access rights of folders, `0o755` at first. */
+  /** The access rights of all folders, once it is set; else each has its own. */
   DirMode: number;
   /** Is put before every name. */
   DirPrefix: string;
-  /** The access rights of files, `0o644` at first. */
+  /** The access rights of all files, once it is set; else each has its own. */
   FileMode: number;
   /** The number of the group that files belong to. */
   GroupId: number;
@@ -8690,7 +8885,7 @@ export class Tar extends ReportingObject {
   readonly NumDirRoots: number;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
-  /** The access rights of scripts such as `*.sh`, `0o755` at first. */
+  /** The access rights of all scripts such as `*.sh`, once it is set; else each has its own, and can be run. */
   ScriptFileMode: number;
   /** Extracting writes nothing: entries are only counted and listed. */
   SuppressOutput: boolean;
@@ -8726,45 +8921,45 @@ export class Tar extends ReportingObject {
   GetDirRoot(index: number): string | null;
   /** The entries of an archive as XML. */
   ListXml(path: string): string | null;
-  /** `ListXml` as a task. `GetResultString()` of the task gives the result. */
+  /** `ListXml` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ListXmlAsync(path: string): Task;
   /** Extracts an archive and gives the number of entries, or -1. */
   Untar(path: string): number;
-  /** `Untar` as a task. `GetResultInt()` of the task gives the result. */
+  /** `Untar` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UntarAsync(path: string): Task;
   /** Extracts an archive that bzip2 has compressed. */
   UntarBz2(path: string): boolean;
-  /** `UntarBz2` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UntarBz2` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UntarBz2Async(path: string): Task;
   /** The data of the first entry that fits the pattern. */
-  UntarFirstMatchingToMemory(archive: Buffer | ArrayBufferView, pattern: string): Buffer;
+  UntarFirstMatchingToMemory(archive: Buffer | ArrayBufferView, pattern: string): Bytes;
   /** Extracts an archive in memory and gives the number of entries, or -1. */
   UntarFromMemory(archive: Buffer | ArrayBufferView): number;
-  /** `UntarFromMemory` as a task. `GetResultInt()` of the task gives the result. */
+  /** `UntarFromMemory` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UntarFromMemoryAsync(archive: Buffer | ArrayBufferView): Task;
   /** Extracts an archive that gzip has compressed. */
   UntarGz(path: string): boolean;
-  /** `UntarGz` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UntarGz` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UntarGzAsync(path: string): Task;
   /** Extracts an archive that compress has compressed. */
   UntarZ(path: string): boolean;
-  /** `UntarZ` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UntarZ` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UntarZAsync(path: string): Task;
   /** Whether an archive is whole. */
   VerifyTar(path: string): boolean;
-  /** `VerifyTar` as a task. `GetResultBool()` of the task gives the result. */
+  /** `VerifyTar` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   VerifyTarAsync(path: string): Task;
   /** Writes an archive. */
   WriteTar(path: string): boolean;
-  /** `WriteTar` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteTar` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteTarAsync(path: string): Task;
   /** Writes an archive and compresses it by bzip2. */
   WriteTarBz2(path: string): boolean;
-  /** `WriteTarBz2` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteTarBz2` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteTarBz2Async(path: string): Task;
   /** Writes an archive and compresses it by gzip. */
   WriteTarGz(path: string): boolean;
-  /** `WriteTarGz` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteTarGz` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteTarGzAsync(path: string): Task;
 }
 
@@ -8801,16 +8996,16 @@ export class Task extends LoggingObject {
   readonly TaskSuccess: boolean;
   /** Any text that you want to keep with it. */
   UserData: string;
-  /** Asks the running call to stop; false when nothing runs. */
+  /** Asks the running call to stop, or takes back one that waits for its turn; false when there is none. */
   Cancel(): boolean;
   /** Forgets what the call has told about its progress. */
   ClearProgressLog(): void;
   /** The bytes that the call has given. */
-  CopyResultBytes(): Buffer;
+  CopyResultBytes(): Bytes;
   /** What the call has given, if that is true or false. */
   GetResultBool(): boolean;
   /** Takes the bytes that the call has given, which are there only once. */
-  GetResultBytes(): Buffer;
+  GetResultBytes(): Bytes;
   /** The number that the call has given. */
   GetResultInt(): number;
   /** The text that the call has given. */
@@ -8850,7 +9045,7 @@ export class TaskChain extends LoggingObject {
   StopOnFailedTask: boolean;
   /** Appends a task. */
   Append(task: Task): boolean;
-  /** Asks the running call to stop; false when nothing runs. */
+  /** Asks the running call to stop, or takes back one that waits for its turn; false when there is none. */
   Cancel(): boolean;
   /** A task by its index. */
   GetTask(index: number): Task | null;
@@ -8878,7 +9073,7 @@ export class TrustedRoots extends ReportingObject {
   AddCert(cert: Cert): boolean;
   /** Adds the trusted certificates of a key store. */
   AddJavaKeyStore(store: JavaKeyStore): boolean;
-  /** `AddJavaKeyStore` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AddJavaKeyStore` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AddJavaKeyStoreAsync(store: JavaKeyStore): Task;
   /** Ends what `Activate` has begun, and removes the roots from this object. */
   Deactivate(): boolean;
@@ -8886,7 +9081,7 @@ export class TrustedRoots extends ReportingObject {
   GetCert(index: number): Cert | null;
   /** Loads the roots of a PEM file. */
   LoadCaCertsPem(path: string): boolean;
-  /** `LoadCaCertsPem` as a task. `GetResultBool()` of the task gives the result. */
+  /** `LoadCaCertsPem` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   LoadCaCertsPemAsync(path: string): Task;
 }
 
@@ -8898,44 +9093,44 @@ export class UnixCompress extends ReportingObject {
   HeartbeatMs: number;
   /** Compresses a file. */
   CompressFile(inPath: string, outPath: string): boolean;
-  /** `CompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `CompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   CompressFileAsync(inPath: string, outPath: string): Task;
   /** Compresses a file into memory. */
-  CompressFileToMem(inPath: string): Buffer;
-  /** `CompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  CompressFileToMem(inPath: string): Bytes;
+  /** `CompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   CompressFileToMemAsync(inPath: string): Task;
   /** Compresses bytes. */
-  CompressMemory(input: Buffer | ArrayBufferView): Buffer;
+  CompressMemory(input: Buffer | ArrayBufferView): Bytes;
   /** Compresses bytes into a file. */
   CompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /**
    * Compresses a text in the given charset, behind its byte-order mark if it has one. `no-bom-utf-8` leaves that
    * out.
    */
-  CompressString(text: string, charset: string): Buffer;
+  CompressString(text: string, charset: string): Bytes;
   /** Compresses a text into a file. */
   CompressStringToFile(text: string, charset: string, outPath: string): boolean;
   /** Decompresses a file. */
   UncompressFile(inPath: string, outPath: string): boolean;
-  /** `UncompressFile` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UncompressFile` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UncompressFileAsync(inPath: string, outPath: string): Task;
   /** Decompresses a file into memory. */
-  UncompressFileToMem(inPath: string): Buffer;
-  /** `UncompressFileToMem` as a task. `GetResultBytes()` of the task gives the result. */
+  UncompressFileToMem(inPath: string): Bytes;
+  /** `UncompressFileToMem` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   UncompressFileToMemAsync(inPath: string): Task;
   /** Decompresses a file that holds text in the given charset. */
   UncompressFileToString(inPath: string, charset: string): string | null;
-  /** `UncompressFileToString` as a task. `GetResultString()` of the task gives the result. */
+  /** `UncompressFileToString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   UncompressFileToStringAsync(inPath: string, charset: string): Task;
   /** Decompresses bytes. */
-  UncompressMemory(input: Buffer | ArrayBufferView): Buffer;
+  UncompressMemory(input: Buffer | ArrayBufferView): Bytes;
   /** Decompresses bytes into a file. */
   UncompressMemToFile(input: Buffer | ArrayBufferView, outPath: string): boolean;
   /** Decompresses text in the given charset. */
   UncompressString(input: Buffer | ArrayBufferView, charset: string): string | null;
   /** Extracts a compressed Tar archive into a folder. `noAbsolute` keeps absolute paths inside of it. */
   UnTarZ(path: string, directory: string, noAbsolute: boolean): boolean;
-  /** `UnTarZ` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UnTarZ` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnTarZAsync(path: string, directory: string, noAbsolute: boolean): Task;
 }
 
@@ -8982,7 +9177,7 @@ export class Upload extends ReportingObject {
   /** The port of the HTTP proxy. */
   ProxyPort: number;
   /** The body of the answer. */
-  readonly ResponseBody: Buffer;
+  readonly ResponseBody: Bytes;
   /** The header of the answer. */
   readonly ResponseHeader: string;
   /** The status of the answer, such as 200. */
@@ -9022,7 +9217,7 @@ export class Upload extends ReportingObject {
   BeginUpload(): boolean;
   /** Uploads and waits for the answer. */
   BlockingUpload(): boolean;
-  /** `BlockingUpload` as a task. `GetResultBool()` of the task gives the result. */
+  /** `BlockingUpload` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   BlockingUploadAsync(): Task;
   /** Removes the files. */
   ClearFileReferences(): void;
@@ -9031,7 +9226,7 @@ export class Upload extends ReportingObject {
   /** Waits that many milliseconds and blocks the script meanwhile. */
   SleepMs(ms: number): void;
   /** The whole request as it would be sent. */
-  UploadToMemory(): Buffer;
+  UploadToMemory(): Bytes;
 }
 
 /** Takes a URL apart. The texts are shown as they stand in the URL: nothing is percent-decoded. */
@@ -9117,31 +9312,31 @@ export class WebSocket extends ReportingObject {
   PollDataAvailable(): boolean;
   /** Waits for a frame. Call it until `FinalFrame` is true, then `GetFrameData`. */
   ReadFrame(): boolean;
-  /** `ReadFrame` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ReadFrame` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ReadFrameAsync(): Task;
   /** Says that the WebSocket ends, with a status such as 1000 and a reason, or without. */
   SendClose(includeStatus: boolean, statusCode: number, reason: string): boolean;
-  /** `SendClose` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendCloseAsync(includeStatus: boolean, statusCode: number, reason: string): Task;
   /** Sends text. `isFinal` false: the message goes on in the next frame. */
   SendFrame(text: string, isFinal: boolean): boolean;
-  /** `SendFrame` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendFrame` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendFrameAsync(text: string, isFinal: boolean): Task;
   /** Sends the bytes of a `BinData`. `isFinal` false: the message goes on in the next frame. */
   SendFrameBd(bytes: BinData, isFinal: boolean): boolean;
-  /** `SendFrameBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendFrameBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendFrameBdAsync(bytes: BinData, isFinal: boolean): Task;
   /** Sends the text of a `StringBuilder`. `isFinal` false: the message goes on in the next frame. */
   SendFrameSb(text: StringBuilder, isFinal: boolean): boolean;
-  /** `SendFrameSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendFrameSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendFrameSbAsync(text: StringBuilder, isFinal: boolean): Task;
   /** Sends a ping, which the peer answers with the same text. */
   SendPing(text: string): boolean;
-  /** `SendPing` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendPing` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendPingAsync(text: string): Task;
   /** Answers the last ping, if `PingAutoRespond` is off. */
   SendPong(): boolean;
-  /** `SendPong` as a task. `GetResultBool()` of the task gives the result. */
+  /** `SendPong` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendPongAsync(): Task;
   /** The `Rest` object that is connected to the server. It is of no use for other requests then. */
   UseConnection(rest: Rest): boolean;
@@ -9238,7 +9433,7 @@ export class Xml extends LoggingObject {
   /** This object becomes another one on the same element. */
   CopyRef(other: Xml): void;
   /** The bytes that `BEncodeContent` or `QEncodeContent` has encoded. */
-  DecodeContent(): Buffer;
+  DecodeContent(): Bytes;
   /** A text with its entities, such as `&amp;`, decoded. */
   DecodeEntities(text: string): string | null;
   /** Decrypts what `EncryptContent` has encrypted. A wrong password gives garbage, not a failure. */
@@ -9272,7 +9467,7 @@ export class Xml extends LoggingObject {
   /** The value of an attribute, as a number. */
   GetAttrValueInt(name: string): number;
   /** The bytes that `SetBinaryContent` has stored. */
-  GetBinaryContent(unzip: boolean, decrypt: boolean, password: string): Buffer;
+  GetBinaryContent(unzip: boolean, decrypt: boolean, password: string): Bytes;
   /** A child by its index. */
   GetChild(index: number): Xml | null;
   /** Moves to a child by its index. */
@@ -9679,7 +9874,10 @@ export class XmlDSigGen extends LoggingObject {
   SetX509Cert(cert: Cert, usePrivateKey: boolean): boolean;
 }
 
-/** The metadata in pictures (XMP), as XML. */
+/**
+ * The metadata in pictures (XMP), as XML. Many of them are arrays, also where there is one value, such as
+ * `dc:title`.
+ */
 export class Xmp extends LoggingObject {
   /** The number of documents in the picture. */
   readonly NumEmbedded: number;
@@ -9732,7 +9930,7 @@ export class Xmp extends LoggingObject {
   /** Writes the picture to a file. */
   SaveAppFile(path: string): boolean;
   /** The picture as bytes. */
-  SaveToBuffer(): Buffer;
+  SaveToBuffer(): Bytes;
 }
 
 /**
@@ -9811,24 +10009,24 @@ export class Zip extends ReportingObject {
   /** Adds data that is given as encoded text. */
   AppendDataEncoded(name: string, encoding: string, encoded: string): ZipEntry | null;
   /**
-   * Adds the files that fit the pattern. They are read when the archive is written. A folder stands for all that
-   * lies in it.
+   * Adds the files that fit the pattern, to be read when the archive is written. A folder stands for all that lies
+   * in it. The relative pattern `docs/*` keeps `docs/` in the names; a folder or an absolute path doesn't.
    */
   AppendFiles(pattern: string, recurse: boolean): boolean;
-  /** `AppendFiles` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendFiles` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendFilesAsync(pattern: string, recurse: boolean): Task;
   /**
    * The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names; `archiveOnly`
    * leaves nothing out here.
    */
   AppendFilesEx(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): boolean;
-  /** `AppendFilesEx` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendFilesEx` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendFilesExAsync(pattern: string, recurse: boolean, saveExtraPath: boolean, archiveOnly: boolean, includeHidden: boolean, includeSystem: boolean): Task;
   /** The same as `AppendCompressed`, from hex. Plain data in hex goes to `AppendDataEncoded`. */
   AppendHex(name: string, encoded: string): ZipEntry | null;
   /** The same as `AppendFiles`, for several patterns. */
   AppendMultiple(patterns: StringArray, recurse: boolean): boolean;
-  /** `AppendMultiple` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendMultiple` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMultipleAsync(patterns: StringArray, recurse: boolean): Task;
   /** Adds an empty entry, to be filled. */
   AppendNew(name: string): ZipEntry | null;
@@ -9836,7 +10034,7 @@ export class Zip extends ReportingObject {
   AppendNewDir(name: string): ZipEntry | null;
   /** Adds one file, or a folder without what lies in it. */
   AppendOneFileOrDir(path: string, saveExtraPath: boolean): boolean;
-  /** `AppendOneFileOrDir` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendOneFileOrDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendOneFileOrDirAsync(path: string, saveExtraPath: boolean): Task;
   /** Adds a text in UTF-8. */
   AppendString(name: string, text: string): ZipEntry | null;
@@ -9852,7 +10050,7 @@ export class Zip extends ReportingObject {
   ExcludeDir(name: string): void;
   /** Extracts all into a folder. */
   Extract(directory: string): boolean;
-  /** `Extract` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Extract` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExtractAsync(directory: string): Task;
   /** Extracts all files into one folder, without theirs. */
   ExtractInto(directory: string): boolean;
@@ -9890,11 +10088,11 @@ export class Zip extends ReportingObject {
   OpenFromMemory(bytes: Buffer | ArrayBufferView): boolean;
   /** Opens an archive. */
   OpenZip(path: string): boolean;
-  /** `OpenZip` as a task. `GetResultBool()` of the task gives the result. */
+  /** `OpenZip` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   OpenZipAsync(path: string): Task;
   /** Adds these entries to the archive at the path, without writing it anew. */
   QuickAppend(path: string): boolean;
-  /** `QuickAppend` as a task. `GetResultBool()` of the task gives the result. */
+  /** `QuickAppend` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickAppendAsync(path: string): Task;
   /** Files with this ending are compressed again; `*`: all. */
   RemoveNoCompressExtension(extension: string): void;
@@ -9904,46 +10102,46 @@ export class Zip extends ReportingObject {
   SetExclusions(patterns: StringArray): void;
   /** The password for reading and writing. */
   SetPassword(password: string): void;
-  /** Extracts all into a folder and gives the number of files, or -1. */
+  /** Extracts all, however large, into a folder and gives the number of files; -1 also if a name leads out of it. */
   Unzip(directory: string): number;
-  /** `Unzip` as a task. `GetResultInt()` of the task gives the result. */
+  /** `Unzip` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UnzipAsync(directory: string): Task;
   /** Extracts all files into one folder, without theirs, and gives their number, or -1. */
   UnzipInto(directory: string): number;
-  /** `UnzipInto` as a task. `GetResultInt()` of the task gives the result. */
+  /** `UnzipInto` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UnzipIntoAsync(directory: string): Task;
   /** Extracts the entries that fit the pattern, and gives their number, or -1. */
   UnzipMatching(directory: string, pattern: string, verbose: boolean): number;
-  /** `UnzipMatching` as a task. `GetResultInt()` of the task gives the result. */
+  /** `UnzipMatching` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UnzipMatchingAsync(directory: string, pattern: string, verbose: boolean): Task;
   /** The same as `UnzipMatching`, without the folders. */
   UnzipMatchingInto(directory: string, pattern: string, verbose: boolean): number;
-  /** `UnzipMatchingInto` as a task. `GetResultInt()` of the task gives the result. */
+  /** `UnzipMatchingInto` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UnzipMatchingIntoAsync(directory: string, pattern: string, verbose: boolean): Task;
   /** Extracts the entries that are newer than the files on disk, or are not there, and gives their number, or -1. */
   UnzipNewer(directory: string): number;
-  /** `UnzipNewer` as a task. `GetResultInt()` of the task gives the result. */
+  /** `UnzipNewer` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   UnzipNewerAsync(directory: string): Task;
   /** Whether `DecryptPassword` opens the first encrypted entry. */
   VerifyPassword(): boolean;
   /** Appends the archive to a `BinData`. */
   WriteBd(out: BinData): boolean;
-  /** `WriteBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteBdAsync(out: BinData): Task;
   /** The archive as bytes. */
-  WriteToMemory(): Buffer;
-  /** `WriteToMemory` as a task. `GetResultBytes()` of the task gives the result. */
+  WriteToMemory(): Bytes;
+  /** `WriteToMemory` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   WriteToMemoryAsync(): Task;
   /**
    * Writes the archive to `FileName` and goes on with it. A program in front of an opened archive stays. A file
    * that `OpenZip` could not read is not replaced: begin with `NewZip` if it shall be.
    */
   WriteZip(): boolean;
-  /** `WriteZip` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteZip` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteZipAsync(): Task;
   /** Writes the archive to `FileName` and closes it. */
   WriteZipAndClose(): boolean;
-  /** `WriteZipAndClose` as a task. `GetResultBool()` of the task gives the result. */
+  /** `WriteZipAndClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   WriteZipAndCloseAsync(): Task;
 }
 
@@ -9963,7 +10161,7 @@ export class ZipCrc extends ReportingObject {
   EndStream(): number;
   /** The checksum of a file; 0 when it can't be read. */
   FileCrc(path: string): number;
-  /** `FileCrc` as a task. `GetResultInt()` of the task gives the result. */
+  /** `FileCrc` as a task, which only `Run` starts, not `await`. `GetResultInt()` gives the result. */
   FileCrcAsync(path: string): Task;
   /** Adds a piece. */
   MoreData(bytes: Buffer | ArrayBufferView): void;
@@ -10011,31 +10209,31 @@ export class ZipEntry extends ReportingObject {
   readonly UncompressedLength64: number;
   /** Appends bytes to its data. */
   AppendData(bytes: Buffer | ArrayBufferView): boolean;
-  /** `AppendData` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendData` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendDataAsync(bytes: Buffer | ArrayBufferView): Task;
   /** Appends text to its data. */
   AppendString(text: string, charset: string): boolean;
-  /** `AppendString` as a task. `GetResultBool()` of the task gives the result. */
+  /** `AppendString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendStringAsync(text: string, charset: string): Task;
   /** The bytes as they lie in the archive, for `Zip.AppendCompressed`. */
-  Copy(): Buffer;
+  Copy(): Bytes;
   /** The same as `Copy`, in base64. */
   CopyToBase64(): string | null;
   /** The same as `Copy`, in hex. */
   CopyToHex(): string | null;
   /** Extracts it into a folder, with its path. */
   Extract(directory: string): boolean;
-  /** `Extract` as a task. `GetResultBool()` of the task gives the result. */
+  /** `Extract` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExtractAsync(directory: string): Task;
   /** Extracts it into a folder, without its path. */
   ExtractInto(directory: string): boolean;
-  /** `ExtractInto` as a task. `GetResultBool()` of the task gives the result. */
+  /** `ExtractInto` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExtractIntoAsync(directory: string): Task;
   /** When it was last changed. */
   GetDt(): QxDateTime | null;
   /** Its data. */
-  Inflate(): Buffer;
-  /** `Inflate` as a task. `GetResultBytes()` of the task gives the result. */
+  Inflate(): Bytes;
+  /** `Inflate` as a task, which only `Run` starts, not `await`. `GetResultBytes()` gives the result. */
   InflateAsync(): Task;
   /** The next entry. */
   NextEntry(): ZipEntry | null;
@@ -10049,18 +10247,18 @@ export class ZipEntry extends ReportingObject {
   SetDt(time: QxDateTime): void;
   /** Appends its data to a `BinData`. */
   UnzipToBd(out: BinData): boolean;
-  /** `UnzipToBd` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UnzipToBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnzipToBdAsync(out: BinData): Task;
   /** Appends its text to a `StringBuilder`. `lineEnds`: 0 as they are, 1 LF, 2 CR LF. */
   UnzipToSb(lineEnds: number, charset: string, out: StringBuilder): boolean;
-  /** `UnzipToSb` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UnzipToSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnzipToSbAsync(lineEnds: number, charset: string, out: StringBuilder): Task;
   /** Writes its data into a stream. */
   UnzipToStream(out: Stream): boolean;
-  /** `UnzipToStream` as a task. `GetResultBool()` of the task gives the result. */
+  /** `UnzipToStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   UnzipToStreamAsync(out: Stream): Task;
   /** Its text in the given charset. `lineEnds`: 0 as they are, 1 LF, 2 CR LF. */
   UnzipToString(lineEnds: number, charset: string): string | null;
-  /** `UnzipToString` as a task. `GetResultString()` of the task gives the result. */
+  /** `UnzipToString` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   UnzipToStringAsync(lineEnds: number, charset: string): Task;
 }

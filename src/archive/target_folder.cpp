@@ -1,7 +1,10 @@
 #include "archive/target_folder.h"
 
+#include <algorithm>
+
 #include "core/log/log_base.h"
 #include "io/file_sys.h"
+#include "platform/file_owner.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -12,7 +15,7 @@ static std::string_view parentOf(std::string_view place) {
 }
 
 TargetFolder::TargetFolder(std::string_view directory)
-    : m_path(directory.empty() ? "." : nativePath(std::string(directory).c_str())) {}
+    : m_path(nativePath(directory.empty() ? "." : std::string(directory).c_str())) {}
 
 bool TargetFolder::placeOf(std::string_view name, std::string& place) {
   constexpr std::string_view kHere = "./";
@@ -47,17 +50,74 @@ bool TargetFolder::makeDirectory(std::string_view place, LogBase& log) {
 
 bool TargetFolder::makeParent(std::string_view place, LogBase& log) { return makeDirectory(parentOf(place), log); }
 
-bool TargetFolder::createFile(const std::string& place, TolvaneHandle& out, LogBase& log) {
+bool TargetFolder::createFile(const std::string& place, TolvaneHandle& out, LogBase& log, uint32_t mode) {
+  dropReplacement();
   const std::string_view parent = parentOf(place);
   if (m_open.isHandleOpen() && parent == m_openPlace) {
     const char* name = place.c_str() + (parent.empty() ? 0 : parent.size() + 1);
-    constexpr FileOpen kNewFile{.write = true, .missing = FileOpen::Missing::MustCreate, .bare = true};
-    TolvaneHandle file(openFileAt(m_open.descriptor(), name, kNewFile));
+    const FileOpen newFile{
+        .write = true, .missing = FileOpen::Missing::MustCreate, .bare = true, .mode = mode ? mode : 0666};
+    TolvaneHandle file(openFileAt(m_open.descriptor(), name, newFile));
     out.takeHandle(file);
     if (out.isHandleOpen()) return true;
   }
+  if (createReplacement(place, out, mode, log)) return true;
   uint32_t error = kOpenOk;
   return FileSys::openReplacingInto(out, pathOf(place).c_str(), {}, error, log);
+}
+
+// Only for a file that can give way to another: one with a single name, whose owner the new one can get.
+bool TargetFolder::createReplacement(const std::string& place, TolvaneHandle& out, uint32_t mode, LogBase& log) {
+  const std::string path = pathOf(place);
+  FileStatus old;
+  std::string real;
+  XString name;
+  if (!FileSys::status(path.c_str(), old) || old.kind != FileKind::File || !resolvePath(path.c_str(), real) ||
+      !FileSys::getTempFilenameX(XString(real.substr(0, real.rfind('/') + 1).c_str()), XString("unfinished"), name,
+                                 log))
+    return false;
+  TolvaneHandle file(
+      openFile(name.getUtf8(),
+               {.write = true, .missing = FileOpen::Missing::MustCreate, .bare = true, .mode = mode ? mode : 0600}));
+  if (!file.isHandleOpen()) return false;
+  m_replacement = name.getUtf8();
+  m_replaced = real;
+  m_keepsMode = mode == 0;
+  if (!prepareToStandIn(file.descriptor(), real.c_str())) {
+    dropReplacement();
+    return false;
+  }
+  out.takeHandle(file);
+  return true;
+}
+
+void TargetFolder::dropReplacement() {
+  if (!m_replacement.empty()) deleteFile(m_replacement.c_str());
+  m_replacement.clear();
+}
+
+bool TargetFolder::endFile(const std::string& place, TolvaneHandle& file, bool ok, LogBase& log) {
+  ok = file.finish(log) && ok;
+  if (m_replacement.empty()) {
+    if (!ok) deleteFile(pathOf(place).c_str());
+    return ok;
+  }
+  const XString from(m_replacement.c_str()), to(m_replaced.c_str());
+  if (ok &&
+      (m_keepsMode ? FileSys::moveFileReplacing(from, to, &log) : renameFileReplacing(from.getUtf8(), to.getUtf8()))) {
+    m_replacement.clear();
+    return true;
+  }
+  dropReplacement();
+  return false;
+}
+
+std::string TargetFolder::ownPlaceOf(std::string place, std::string_view name) {
+  const size_t dot = std::min(place.rfind('.'), place.size());
+  std::string own = place;
+  for (int n = 2; m_names.try_emplace(own, name).first->second != name; ++n)
+    own = place.substr(0, dot) + '_' + std::to_string(n) + place.substr(dot);
+  return own;
 }
 
 }  // namespace tolvane

@@ -15,9 +15,11 @@ bool ClsBz2::run(const char* method, Way way, const auto& in, auto& out, Progres
   if (way == Way::Uncompress) ends.expectDecompressed(m_log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputFileSize(m_log));
   TolvaneBzip2 bzip2;
-  const bool ok = way == Way::Compress ? bzip2.compressSource(ends.input(), ends.output(), m_log, progress.getPm())
-                                       : bzip2.decompressSource(ends.input(), ends.output(), m_log, progress.getPm()) &&
-                                             bzip2.wasComplete(m_log);
+  const bool coded =
+      way == Way::Compress
+          ? bzip2.compressSource(ends.input(), ends.output(), m_log, progress.getPm())
+          : bzip2.decompressSource(ends.input(), ends.output(), m_log, progress.getPm()) && bzip2.wasComplete(m_log);
+  const bool ok = ends.end(coded, m_log);
   if (ok) progress.consumeRemaining(m_log);
   return ok;
 }

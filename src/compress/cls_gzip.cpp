@@ -38,7 +38,7 @@ class DecompressedFile : public _qxOutput {
     return create(log) && m_file._writeBytes(bytes, n, io, log);
   }
 
-  OutputFile m_file;
+  StagedFile m_file;
   bool m_hasDefaultName = false;
 
  private:
@@ -96,6 +96,7 @@ void ClsGzip::get_Comment(XString& out) {
 void ClsGzip::put_Comment(const XString& comment) {
   CritSecExitor lock(this);
   m_comment.copyFromX(comment);
+  m_isSet.comment = true;
 }
 
 void ClsGzip::put_CompressionLevel(int32_t level) { m_compressionLevel = std::clamp(level, 0, ZeeStream::kMaxLevel); }
@@ -108,6 +109,7 @@ void ClsGzip::get_ExtraData(DataBuffer& out) {
 void ClsGzip::put_ExtraData(const DataBuffer& bytes) {
   CritSecExitor lock(this);
   m_extraData.copyFrom(bytes);
+  m_isSet.extraData = true;
 }
 
 void ClsGzip::get_Filename(XString& out) {
@@ -118,6 +120,7 @@ void ClsGzip::get_Filename(XString& out) {
 void ClsGzip::put_Filename(const XString& name) {
   CritSecExitor lock(this);
   m_filename.copyFromX(name);
+  m_isSet.filename = true;
 }
 
 TolvaneSysTime ClsGzip::localLastMod() const {
@@ -140,7 +143,7 @@ void ClsGzip::put_LastModStr(const XString& rfc822) {
   TolvaneSysTime time;
   time.setFromRfc822(rfc822.getUtf8(), frame.log);
   time.toUnixTimeRec(m_lastMod);
-  m_lastModSet = true;
+  m_isSet.lastMod = true;
 }
 
 ClsDateTime* ClsGzip::GetDt() {
@@ -155,14 +158,17 @@ bool ClsGzip::SetDt(ClsDateTime* time) {
   if (!checkObjectArg(time, frame.log)) return false;
   frame.quiet();
   m_lastMod = {seconds};
-  return m_lastModSet = true;
+  return m_isSet.lastMod = true;
 }
 
 // ---- compression ----
 
 bool ClsGzip::compress(DataSource& source, int64_t size, _qxOutput& out, ProgressEvent* events) {
-  GzipHeader header{m_filename.getAnsi(), m_comment.getAnsi(), std::string(m_extraData.view()), {}};
-  if (m_lastModSet) header.time = m_lastMod.getLow32();
+  GzipHeader header;
+  if (m_isSet.filename) header.filename = m_filename.getAnsi();
+  if (m_isSet.comment) header.comment = m_comment.getAnsi();
+  if (m_isSet.extraData) header.extra = m_extraData.view();
+  if (m_isSet.lastMod) header.time = GzipHeader::timeOf(m_lastMod.seconds);
   source.m_progressByBytes = true;
   return withProgress(events, size, [&](_qxIoParams& io) {
     return TolvaneDeflate::gzipSource(source, m_compressionLevel, out, header, io, m_log);
@@ -181,24 +187,27 @@ bool ClsGzip::compressToBuffer(const DataBuffer& in, DataBuffer& out, ProgressEv
 }
 
 bool ClsGzip::compressToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events) {
-  OutputFile file;
-  return createOutputFile(file, outPath.getUtf8(), nullptr, m_log) && compressBytes(in, file, events);
+  StagedFile file;
+  return createOutputFile(file, outPath.getUtf8(), nullptr, m_log) &&
+         endOutputFile(file, compressBytes(in, file, events), m_log);
 }
 
-bool ClsGzip::openForCompression(FileDataSource& file, const XString& path, const XString& storedName) {
+// The name and the time of the file are for this header alone.
+bool ClsGzip::compressOpened(FileDataSource& file, const XString& storedName, _qxOutput& out, ProgressEvent* events) {
   int64_t created = 0, accessed = 0;
   m_lastMod.clear();
-  const bool opened = file.openDataSourceFile(path, m_log);
-  m_lastModSet = opened && file.getFileTimes(created, accessed, m_lastMod.seconds);
-  return opened && m_filename.copyFromX(storedName);
+  m_isSet.lastMod = file.getFileTimes(created, accessed, m_lastMod.seconds);
+  m_isSet.filename = m_filename.copyFromX(storedName);
+  const bool ok = compress(file, file.getFileSize64(m_log), out, events);
+  m_isSet.lastMod = m_isSet.filename = false;
+  return ok;
 }
 
 bool ClsGzip::compressFile(const XString& inPath, const XString& storedName, const XString& outPath,
                            ProgressEvent* events) {
   FilePair files;
-  return openForCompression(files.input, inPath, storedName) &&
-         createOutputFile(files.output, outputPathFor(inPath, outPath, ".gz").c_str(), inPath.getUtf8(), m_log) &&
-         compress(files.input, files.input.getFileSize64(m_log), files.output, events);
+  return files.open(inPath.getUtf8(), outputPathFor(inPath, outPath, ".gz").c_str(), m_log) &&
+         files.end(compressOpened(files.input, storedName, files.output, events), m_log);
 }
 
 bool ClsGzip::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {
@@ -218,8 +227,7 @@ bool ClsGzip::CompressFileToMem(const XString& inPath, DataBuffer& out, Progress
   MethodFrame frame(*this, "CompressFileToMem");
   FileDataSource file;
   OutputDataBuffer sink(out);
-  return frame.done(openForCompression(file, inPath, inPath) &&
-                    compress(file, file.getFileSize64(frame.log), sink, events));
+  return frame.done(file.openDataSourceFile(inPath, frame.log) && compressOpened(file, inPath, sink, events));
 }
 
 bool ClsGzip::CompressMemory(const DataBuffer& in, DataBuffer& out, ProgressEvent* events) {
@@ -292,6 +300,7 @@ bool ClsGzip::DeflateStringENC(const XString& text, const XString& charset, cons
 // ---- decompression ----
 
 void ClsGzip::takeProperties(const GzipHeader& header) {
+  m_isSet = {};
   m_filename.setFromAnsi(header.filename.c_str());
   m_comment.setFromAnsi(header.comment.c_str());
   m_extraData.clear();
@@ -305,6 +314,7 @@ bool ClsGzip::readMembers(ProgressEvent* events, int64_t size, Read read) {
     const bool ok = read(reader);
     const auto& header = reader.header();
     if (header) takeProperties(*header);
+    m_isSet.lastMod = false;
     if (ok)
       m_lastMod = {header ? *header->time : 0};
     else
@@ -332,12 +342,12 @@ bool ClsGzip::uncompressToFile(DataSource& source, int64_t size, const char* inP
   source.m_progressByBytes = true;
   const bool ok = readMembers(events, size, [&](GzipReader& reader) {
     DecompressedFile out(outPath, inPath, reader);
-    if (!reader.gunzipSource(source, out) || !out.create(m_log)) return false;
+    if (!reader.gunzipSource(source, out) || !out.create(m_log)) return endOutputFile(out.m_file, false, m_log);
     hasDefaultName = out.m_hasDefaultName;
     const uint32_t time = reader.header() ? *reader.header()->time : 0;
     if (time && !m_useCurrentDate && !out.m_file.setFileTime(time, m_log))
       m_log.LogInfo("Unable to set output file date/time");
-    return true;
+    return endOutputFile(out.m_file, true, m_log);
   });
   if (hasDefaultName) m_filename.setFromUtf8(DecompressedFile::kDefaultName);
   return ok;

@@ -117,7 +117,7 @@ class ClsGzip : public ClsBase {
   bool compressToBuffer(const DataBuffer& in, DataBuffer& out, ProgressEvent* events);
   bool compressToFile(const DataBuffer& in, const XString& outPath, ProgressEvent* events);
   bool compressFile(const XString& inPath, const XString& storedName, const XString& outPath, ProgressEvent* events);
-  bool openForCompression(FileDataSource& file, const XString& path, const XString& storedName);
+  bool compressOpened(FileDataSource& file, const XString& storedName, _qxOutput& out, ProgressEvent* events);
 
   void takeProperties(const GzipHeader& header);
   template <class Read>
@@ -133,7 +133,10 @@ class ClsGzip : public ClsBase {
   DataBuffer m_extraData;
   XString m_filename, m_comment;
   UnixTimeRec m_lastMod;
-  bool m_lastModSet = false;  // new headers get m_lastMod
+  // New headers get what the script has set. Otherwise these properties tell of the last file, which may be a stranger's.
+  struct {
+    bool filename = false, comment = false, extraData = false, lastMod = false;
+  } m_isSet;
   std::atomic<int32_t> m_compressionLevel{6};
   std::atomic<bool> m_useCurrentDate{false};
 };

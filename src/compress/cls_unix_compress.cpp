@@ -16,7 +16,7 @@ bool ClsUnixCompress::run(bool packed, const auto& in, auto& out, ProgressEvent*
   if (packed) ends.expectDecompressed(m_log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputFileSize(m_log));
   _qxIoParams io(progress.getPm());
-  if (!code(ends.input(), ends.output(), io)) return false;
+  if (!ends.end(code(ends.input(), ends.output(), io), m_log)) return false;
   progress.consumeRemaining(m_log);
   return true;
 }

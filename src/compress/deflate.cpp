@@ -145,7 +145,7 @@ bool TolvaneDeflate::deflateFile(bool zlib, const XString& inPath, const XString
   files.input.m_progressByBytes = true;
   LogContextExitor context(log, "deflateFile");
   _qxIoParams io(monitor);
-  return deflateFromSource(zlib, files.input, files.output, level, io, log);
+  return files.end(deflateFromSource(zlib, files.input, files.output, level, io, log), log);
 }
 
 bool TolvaneDeflate::deflateSourceWithCrc(DataSource& source, int level, _qxOutput& out, uint32_t& crc,
@@ -190,7 +190,7 @@ bool TolvaneDeflate::inflateFile(bool zlib, const XString& inPath, const XString
   if (!files.open(inPath.getUtf8(), outPath.getUtf8(), log)) return false;
   files.input.m_progressByBytes = true;
   LogContextExitor context(log, "inflateFile");
-  return inflateFromSourcePM(zlib, files.input, files.output, deflate64, monitor, log, report);
+  return files.end(inflateFromSourcePM(zlib, files.input, files.output, deflate64, monitor, log, report), log);
 }
 
 // ---- in pieces ----

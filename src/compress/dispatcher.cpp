@@ -20,7 +20,7 @@ template <class Code>
 static bool onFiles(const XString& inPath, const XString& outPath, LogBase& log, Code code) {
   FilePair files;
   files.input.m_progressByBytes = true;
-  return files.open(inPath.getUtf8(), outPath.getUtf8(), log) && code(files.input, files.output);
+  return files.open(inPath.getUtf8(), outPath.getUtf8(), log) && files.end(code(files.input, files.output), log);
 }
 
 bool TolvaneCompress::compressDb(const DataBuffer& in, DataBuffer& out, _qxIoParams& io, LogBase& log) {

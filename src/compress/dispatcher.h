@@ -30,7 +30,7 @@ class TolvaneCompress {
   bool moreDecompress(const DataBuffer& in, _qxOutput& out, _qxIoParams& io, LogBase& log);
   bool endDecompress(LogBase& log);  // the pieces have given everything
 
-  Algorithm algorithmId = kPpmd;                     // which only Zip has: every operation fails
+  Algorithm algorithmId = kDeflate;                  // kPpmd only Zip has: every operation fails
   int deflateLevel = TolvaneDeflate::kDefaultLevel;  // streams do not heed it
 
  private:

@@ -7,14 +7,19 @@
 
 namespace tolvane {
 
-bool createOutputFile(OutputFile& output, const char* outPath, const char* inPath, LogBase& log) {
+bool createOutputFile(StagedFile& output, const char* outPath, const char* inPath, LogBase& log) {
   if (inPath && FileSys::isSameFile(inPath, outPath)) {
     log.LogError("The output file is the input file.");
     log.LogData("path", outPath);
     return false;
   }
-  uint32_t error = kOpenOk;
-  return output.open(outPath, OutputFile::kReplace, error, log);
+  return output.begin(XString(outPath), XString(inPath ? inPath : ""), log);
+}
+
+bool endOutputFile(StagedFile& output, bool ok, LogBase& log) {
+  if (ok) return output.commit(log);
+  output.keepPart();
+  return false;
 }
 
 std::string outputPathFor(const XString& inPath, const XString& outPath, const char* extension) {

@@ -1,17 +1,19 @@
 // Where a codec that a script has called reads and writes: two files, or files and memory. One thread at a time.
 //
-// Outputs are plain files, not staged ones: of damaged data they keep what could be decoded. So none may be the input.
+// Of damaged data a new file keeps what could be decoded, and one that was there before stays as it was. None may be the
+// input.
 #pragma once
 #include <optional>
 #include <string>
 
 #include "io/data_source.h"
-#include "io/output.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 
-// Creates or replaces the output, unless that would empty the input, which may be null.
-bool createOutputFile(OutputFile& output, const char* outPath, const char* inPath, LogBase& log);
+// Creates the output, or begins to replace it, unless it is the input, which may be null.
+bool createOutputFile(StagedFile& output, const char* outPath, const char* inPath, LogBase& log);
+bool endOutputFile(StagedFile& output, bool ok, LogBase& log);  // whether all has succeeded
 
 // The output path as it is; when it is a directory, the file in it that is named after the input, with the extension
 // added or, when that is empty, with its own taken off.
@@ -23,8 +25,10 @@ struct FilePair {
     return input.openDataSourceFileUtf8(inPath, log) && createOutputFile(output, outPath, inPath, log);
   }
 
+  bool end(bool ok, LogBase& log) { return endOutputFile(output, ok, log); }
+
   FileDataSource input;
-  OutputFile output;
+  StagedFile output;
 };
 
 // Each end is a file, named by its path, or bytes. The input is opened first.
@@ -34,6 +38,7 @@ class CodecEnds {
   bool openInput(const DataBuffer& bytes, LogBase& log);
   bool openOutput(const XString& path, LogBase& log);
   bool openOutput(DataBuffer& bytes, LogBase& log);
+  bool end(bool ok, LogBase& log) { return m_memoryOutput ? ok : m_files.end(ok, log); }
   // Takes the room that decompressed data mostly needs at once: a large block that grows has to be moved.
   void expectDecompressed(LogBase& log);
 

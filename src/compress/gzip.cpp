@@ -49,9 +49,9 @@ bool TolvaneDeflate::gzipFile(const char* inPath, const char* outPath, ProgressM
   GzipHeader header;
   header.filename = name.getUtf8();
   if (int64_t created, accessed, modified; files.input.getFileTimes(created, accessed, modified))
-    header.time = uint32_t(modified);
+    header.time = GzipHeader::timeOf(modified);
   _qxIoParams io(monitor);
-  return gzipSource(files.input, kDefaultLevel, files.output, header, io, log);
+  return files.end(gzipSource(files.input, kDefaultLevel, files.output, header, io, log), log);
 }
 
 }  // namespace tolvane

@@ -21,6 +21,9 @@ constexpr uint32_t kGzipTrailerSize = 8;
 struct GzipHeader {
   std::string filename, comment, extra;
   std::optional<uint32_t> time;  // seconds since 1970
+  static uint32_t timeOf(int64_t seconds) {
+    return seconds < 0 || seconds > UINT32_MAX ? 0 : uint32_t(seconds);
+  }  // 0: none
 
   bool appendTo(std::string& out, LogBase& log) const;  // false when the extra field is too long
 };

@@ -133,7 +133,7 @@ void ClsFileAccess::close() {
       fileStatus(m_deleteOnClose.c_str(), named) && opened.isSameFile(named))
     deleteFile(m_deleteOnClose.c_str());
   m_deleteOnClose.clear();
-  m_file.closeHandle();
+  m_file.finish(m_log);
   m_heapBytes = 0;
   m_endOfFile = false;
 }
@@ -145,12 +145,17 @@ void ClsFileAccess::FileClose() {
 
 // ---- reading ----
 
-bool ClsFileAccess::FileSeek(uint32_t offset, int32_t origin) {
+bool ClsFileAccess::FileSeek(int64_t offset, int32_t origin) {
   LightFrame frame(*this, "FileSeek");
   if (!m_file.isHandleOpen()) return refuse("No file is open.", frame.log);
-  if (origin == 2) return m_file.setFilePointerToEnd(frame.log);
-  return origin == 1 ? m_file.setFilePointerRelative(offset, frame.log)
-                     : m_file.setFilePointerAbsolute(offset, frame.log);
+  if (origin == 1) return m_file.setFilePointerRelative(offset, frame.log);
+  if (origin == 2) {
+    const int64_t size = m_file.fileSize64(frame.log);
+    if (size < 0) return false;
+    offset = size + std::min<int64_t>(offset, 0);
+  }
+  return offset < 0 ? refuse("The position is before the start of the file.", frame.log)
+                    : m_file.setFilePointerAbsolute(offset, frame.log);
 }
 
 // The count is only a limit: the memory follows what the file has.

@@ -43,7 +43,7 @@ class ClsFileAccess : public ClsBase {
   void FileClose();
 
   /// Moves in the open file: `origin` 0 from the start, 1 from here, 2 from the end.
-  bool FileSeek(uint32_t offset, int32_t origin);
+  bool FileSeek(int64_t offset, int32_t origin);
   /// Reads at most so many bytes from the open file.
   bool FileRead(uint32_t maxBytes, DataBuffer& out);
   /// Reads at most so many bytes from the open file and appends them to a `BinData`.

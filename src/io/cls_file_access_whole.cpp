@@ -1,10 +1,12 @@
 // What a FileAccess does with the whole content of files.
 #include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 #include "core/log/refuse.h"
 #include "io/cls_file_access.h"
 #include "io/data_source.h"
+#include "io/dir_walk.h"
 #include "io/file_sys.h"
 #include "io/output.h"
 #include "io/staged_file.h"
@@ -146,6 +148,26 @@ static std::string pathOfPart(const XString& dir, const XString& prefix, int64_t
   return path.getUtf8();
 }
 
+// The number of a part behind a missing one, or 0.
+static int64_t laterPart(const XString& dir, const XString& prefix, int64_t missing, const XString& extension) {
+  const std::string path = pathOfPart(dir, prefix, missing, extension);
+  const size_t slash = path.rfind('/') + 1;
+  const std::string number = std::to_string(missing);
+  const std::string_view name = std::string_view(path).substr(slash);
+  const size_t at = name.rfind(number + '.');
+  const std::string_view start = name.substr(0, at), end = name.substr(at + number.size());
+  DirectoryWalk walk(slash == 0 ? "." : path.substr(0, slash).c_str());
+  walk.nextDirectory();
+  while (const DirectoryWalk::Entry* entry = walk.nextEntry()) {
+    const std::string_view other = entry->name;
+    if (other.size() <= start.size() + end.size() || !other.starts_with(start) || !other.ends_with(end)) continue;
+    const std::string digits(other.substr(start.size(), other.size() - start.size() - end.size()));
+    const int64_t found = digits.find_first_not_of("0123456789") == digits.npos ? atoll(digits.c_str()) : 0;
+    if (found > missing) return found;
+  }
+  return 0;
+}
+
 bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const XString& extension, int32_t partSize,
                               const XString& dir) {
   MethodFrame frame(*this, "SplitFile");
@@ -161,7 +183,8 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const 
     return refuse("Failed to open input file.", log);
   int64_t left = source.getFileSize64(log);
   log.LogDataInt64("fileSize", left);
-  for (int64_t number = 1; left > 0; number++) {
+  int64_t number = 1;
+  for (; left > 0; number++) {
     const std::string partPath = pathOfPart(dir, prefix, number, extension);
     log.LogData("outputFile", partPath.c_str());
     OutputFile part;
@@ -169,11 +192,18 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const 
     if (!part.open(partPath.c_str(), OutputFile::kReplace, error, log))
       return refuse("Failed to open output file.", log);
     const int64_t size = std::min<int64_t>(left, partSize);
-    if (!source.copyNToOutputPM(part, size, nullptr, log)) return refuse("Failed to write output file.", log);
+    if (!source.copyNToOutputPM(part, size, nullptr, log) || !part.finish(log))
+      return refuse("Failed to write output file.", log);
     log.LogDataInt64("numBytesWritten", size);
     left -= size;
   }
-  return frame.done(true);
+  // Parts of a larger file that was split so before would be taken for the end of this one.
+  for (;; number++) {
+    const std::string old = pathOfPart(dir, prefix, number, extension);
+    if (!FileSys::fileExistsUtf8(old.c_str())) return frame.done(true);
+    log.LogData("removedOldPart", old.c_str());
+    if (!FileSys::deleteFileUtf8(old.c_str(), &log)) return false;
+  }
 }
 
 bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, const XString& extension,
@@ -197,14 +227,19 @@ bool ClsFileAccess::ReassembleFile(const XString& dir, const XString& prefix, co
     parts.push_back(std::move(part));
     totalSize += status.size;
   }
-  TolvaneHandle file;
-  if (!FileSys::openForRewriteInto(file, path.getUtf8(), totalSize, {.exclusive = true}, log)) return false;
-  OutputFile output;
-  output.adopt(file, path.getUtf8());
-  return frame.done(std::ranges::all_of(parts, [&](const std::string& part) {
-    FileDataSource source;
-    return source.openDataSourceFileUtf8(part.c_str(), log) && source.copyToOutputPM(output, nullptr, nullptr, log);
-  }));
+  if (const int64_t later = laterPart(dir, prefix, std::ssize(parts) + 1, extension)) {
+    log.LogDataInt64("firstMissing", std::ssize(parts) + 1);
+    return refuse("A part is missing: there is a later one.", "found", later, log);
+  }
+  StagedFile output;
+  return frame.done(output.beginPermitted(path.getUtf8(), totalSize, {.exclusive = true}, log) &&
+                    std::ranges::all_of(parts,
+                                        [&](const std::string& part) {
+                                          FileDataSource source;
+                                          return source.openDataSourceFileUtf8(part.c_str(), log) &&
+                                                 source.copyToOutputPM(output, nullptr, nullptr, log);
+                                        }) &&
+                    output.commit(log));
 }
 
 }  // namespace tolvane

@@ -36,6 +36,11 @@ ClsStream::ClsStream() : m_codePage(CodePage::utf8), m_stringCharset("utf-8") {
 }
 ClsStream* ClsStream::createNew() { return new (std::nothrow) ClsStream; }
 
+TaskPlan ClsStream::planTask(std::string_view method, int32_t) {
+  if (method == "RunStream") return {this, TaskPlan::kAtOnce};
+  return {this, method.starts_with("Write") ? TaskPlan::kSending : TaskPlan::kReceiving};
+}
+
 // ---- properties ----
 
 int32_t ClsStream::get_Length32() {
@@ -50,6 +55,8 @@ void ClsStream::get_SinkFile(XString& out) {
 
 void ClsStream::put_SinkFile(const XString& path) {
   CritSecExitor lock(this);
+  if (m_sinkPath.equalsX(path)) return;
+  m_sinkFile = nullptr;  // the next write goes to the new file
   m_sinkPath.copyFromX(path);
   m_hasText = false;
 }
@@ -61,6 +68,7 @@ void ClsStream::get_SourceFile(XString& out) {
 
 void ClsStream::put_SourceFile(const XString& path) {
   CritSecExitor lock(this);
+  if (m_sourceFile && !m_sourcePath.equalsX(path)) dropSource();
   m_sourcePath.copyFromX(path);
 }
 
@@ -180,7 +188,9 @@ bool ClsStream::ReadString(XString& out, ProgressEvent* events) {
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* events) {
   StreamFrame frame(*this, "ReadToCRLF", events);
-  return frame.done(readTextUntil("\r\n", out, frame));
+  DataBuffer lineEnd;
+  return frame.done(bool(convertStringToCodePage(m_codePage, false, XString("\r\n"), lineEnd, frame.log)) &&
+                    readTextUntil(lineEnd.view(), out, frame));
 }
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events) {
@@ -257,7 +267,7 @@ bool ClsStream::WriteClose() {
   if (isRunningOrAboutTo())
     ensureSourceBuf()->close();
   else
-    closeSinkSide();
+    return frame.done(closeSinkSide(frame.log));
   return frame.done(true);
 }
 
@@ -282,8 +292,8 @@ bool ClsStream::RunStream(ProgressEvent* events) {
   const LendableLock lendable(m_runLock);
   CritSecExitor oneRun(&m_runLock);
   if (!startRunning()) return refuse("Stream is already running.", frame.log);
-  const bool ok = pump(frame.io, frame.log);
-  closeSinkSide();
+  const bool pumped = pump(frame.io, frame.log);
+  const bool ok = closeSinkSide(frame.log) && pumped;
   m_running = false;
   if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);

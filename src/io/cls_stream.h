@@ -35,6 +35,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   enum FailReason : int32_t { kNoFailure, kTimedOut, kAborted, kEnded, kOtherFailure, kInternalFailure };
 
   static ClsStream* createNew();
+  TaskPlan planTask(std::string_view method, int32_t number) override;
 
   // ---- for scripts ----
 
@@ -144,7 +145,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // A task or a chain that will run the stream is on its way. From now on all but the tasks of that chain stand
   // outside, until Reset if the chain ends early: what the script writes must never reach the sink untreated.
-  void announceRun(int32_t runId) { m_announcedRunId = runId; }
+  void announceRun(int32_t runId);
   bool startRunning();       // false when it runs already. It goes on running until Reset
   void prepareStreamBufs();  // an end that is neither a file nor a buffer becomes a buffer, for the script to use
   bool hasSourceConfigured();
@@ -157,7 +158,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // when a source of another kind has nothing left.
   bool beginSource();
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
-  void closeSinkSide();
+  bool closeSinkSide(LogBase& log);                     // false: the file has not taken all
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
 
   // An engine that only produces writes through an OutputStream between these two. Without a sink the bytes wait in the
@@ -194,6 +195,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   Buffer ensureOwnSinkBuf();
   void dropSource();
   void dropSink();
+  void handBackReadAhead();
+  bool takeHandedBack(DataBuffer& out);
   bool setSource(DataBuffer& bytes);
   bool isRunningOrAboutTo();
   bool scriptDrainsSink();
@@ -238,7 +241,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::atomic<bool> m_hasOpenFile{false};
   std::atomic<bool> m_hasText{false};  // was written to this sink
   DataBufferView m_readAhead;
-  TolvaneCritSec m_runLock;  // held by RunStream, and never taken with the object's lock held
+  DataBufferView m_handedBack;  // what a script had read ahead before the run
+  TolvaneCritSec m_runLock;     // held by RunStream, and never taken with the object's lock held
 
   // Under the object's lock.
   XString m_sourcePath, m_sinkPath, m_stringCharset;

@@ -1,6 +1,7 @@
 // The two ends of a stream, and how bytes get from one to the other.
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include "core/call/cls_task.h"
 #include "io/cls_stream.h"
@@ -96,7 +97,30 @@ void ClsStream::dropSource() {
   m_hasOpenFile = m_sinkFile != nullptr;
   m_sourceEnded = false;
   m_fedBytes = 0;
+  m_handedBack.clear();
   if (!scriptDrainsSink()) m_readAhead.clear();
+}
+
+// A script may have begun to read what a run then goes on with: the lines of a header, for instance.
+void ClsStream::handBackReadAhead() {
+  CritSecExitor lock(this);
+  const uint32_t n = m_readAhead.getViewSize();
+  if (n == 0 || scriptDrainsSink()) return;  // or it came from a run
+  if (m_handedBack.append(m_readAhead.getViewData(), n)) m_readAhead.clear();
+}
+
+bool ClsStream::takeHandedBack(DataBuffer& out) {
+  CritSecExitor lock(this);
+  const uint32_t n = m_handedBack.getViewSize();
+  uint8_t* const space = n > 0 ? out.getAppendPtr(n) : nullptr;
+  if (!space || !m_handedBack.takeNBytesP(n, space)) return false;
+  out.addToSize(n);
+  return true;
+}
+
+void ClsStream::announceRun(int32_t runId) {
+  handBackReadAhead();
+  m_announcedRunId = runId;
 }
 
 void ClsStream::dropSink() {
@@ -177,31 +201,35 @@ void ClsStream::releaseSourceFile() {
 
 bool ClsStream::beginSource() {
   CritSecExitor lock(this);
-  if (m_sourcePath.isEmpty()) return !m_sourceEnded;
+  if (m_sourcePath.isEmpty()) {
+    handBackReadAhead();
+    return !m_sourceEnded || m_handedBack.getViewSize() > 0;
+  }
   dropSource();
   return true;
 }
 
-void ClsStream::closeSinkSide() {
+bool ClsStream::closeSinkSide(LogBase& log) {
   CritSecExitor lock(this);
   m_sinkClosed = true;
   if (m_sink) m_sink->close();
-  m_sinkFile = nullptr;
+  const SinkFile file = std::exchange(m_sinkFile, nullptr);
   m_hasOpenFile = m_sourceFile != nullptr && m_sourceFile->remaining > 0;
+  return !file || file->finish(log);
 }
 
 // ---- who stands at which end ----
 
 bool ClsStream::startRunning() {
   CritSecExitor lock(this);
+  if (!m_running) handBackReadAhead();
   m_announcedRunId = 0;
   return !m_running.exchange(true);
 }
 
 bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
   ok = ok && (isSinkClosed() || writeToSink("", 0, io, log));
-  closeSinkSide();
-  return ok;
+  return closeSinkSide(log) && ok;
 }
 
 bool ClsStream::isRunningOrAboutTo() {
@@ -233,7 +261,10 @@ void ClsStream::closeAfterEngine() {
 
 void ClsStream::endEngineOutput() {
   CritSecExitor lock(this);
-  if (!hasSinkConfigured() && m_source) m_source->close();
+  if (m_sink && !m_sinkIsOwn)
+    m_sink->close();  // whoever reads the next stream waits for the end
+  else if (!hasSinkConfigured() && m_source)
+    m_source->close();
 }
 
 bool ClsStream::scriptDrainsSink() {
@@ -359,8 +390,9 @@ bool ClsStream::readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, L
 }
 
 bool ClsStream::readSourceChunk(DataBuffer& out, MaxWait maxWait, bool& ended, _qxIoParams& io, LogBase& log) {
+  const bool hasMore = takeHandedBack(out);
   ended = m_sourceEnded;
-  if (ended) return true;
+  if (ended || hasMore) return true;
   const uint32_t before = out.getSize();
   const auto read = [&] {
     if (!waitUntil(maxWait.atLeast(kShortestWaitForSource), io, log, [&] { return hasSourceConfigured(); }))
@@ -513,8 +545,10 @@ void ClsStream::copyBetweenFiles(_qxIoParams& io, LogBase& log) {
 }
 
 bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
-  copyBetweenFiles(io, log);
   DataBuffer chunk;
+  if (takeHandedBack(chunk) && !writeToSink(chunk.getData(), chunk.getSize(), io, log)) return false;
+  chunk.clear();
+  copyBetweenFiles(io, log);
   for (bool ended = false; !ended; chunk.clear()) {
     if (aborted(io, log)) {
       m_readFailReason = kAborted;

@@ -1,5 +1,7 @@
 #include "io/file_handle.h"
 
+#include <utility>
+
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "platform/system.h"
@@ -17,11 +19,16 @@ void TolvaneHandle::closeHandle() {
   m_file = kNoFile;
 }
 
+bool TolvaneHandle::finish(LogBase& log) {
+  const int file = std::exchange(m_file, kNoFile);
+  return closeFile(file) || refuseWithCause("The disk has not taken all that was written.", log);
+}
+
 void TolvaneHandle::takeHandle(TolvaneHandle& other) {
   if (this == &other) return;
   closeHandle();
-  m_file = other.m_file;
-  other.m_file = kNoFile;
+  m_file = std::exchange(other.m_file, kNoFile);
+  m_appends = std::exchange(other.m_appends, false);
 }
 
 int64_t TolvaneHandle::fileSize64(LogBase& log) const {
@@ -39,24 +46,31 @@ int64_t TolvaneHandle::getPosition64(LogBase& log) const {
   return position;
 }
 
-static bool seek(int file, int64_t offset, SeekFrom from, const char* message, LogBase& log) {
-  if (file == kNoFile) return false;
-  if (seekFile(file, offset, from) >= 0) return true;
+bool TolvaneHandle::seek(int64_t offset, SeekFrom from, const char* message, LogBase& log) {
+  if (!isHandleOpen()) return false;
+  if (std::exchange(m_appends, false)) setFileAppends(m_file, false);
+  if (seekFile(m_file, offset, from) >= 0) return true;
   refuseWithCause(message, log);
   log.LogDataInt64("position", offset);
   return false;
 }
 
 bool TolvaneHandle::setFilePointerAbsolute(int64_t offset, LogBase& log) {
-  return seek(m_file, offset, SeekFrom::Start, "Failed to SetFilePointer to absolute file position", log);
+  return seek(offset, SeekFrom::Start, "Failed to SetFilePointer to absolute file position", log);
 }
 
 bool TolvaneHandle::setFilePointerRelative(int64_t distance, LogBase& log) {
-  return seek(m_file, distance, SeekFrom::Here, "Failed to SetFilePointer to relative file position", log);
+  return seek(distance, SeekFrom::Here, "Failed to SetFilePointer to relative file position", log);
 }
 
 bool TolvaneHandle::setFilePointerToEnd(LogBase& log) {
-  return seek(m_file, 0, SeekFrom::End, "Failed to SetFilePointer to end of file.", log);
+  return seek(0, SeekFrom::End, "Failed to SetFilePointer to end of file.", log);
+}
+
+bool TolvaneHandle::beginAppending(LogBase& log) {
+  if (!setFilePointerToEnd(log)) return false;
+  setFileAppends(m_file, true);
+  return m_appends = true;
 }
 
 bool TolvaneHandle::truncateAt(int64_t size, LogBase& log) {

@@ -19,6 +19,8 @@ class TolvaneHandle {
 
   bool isHandleOpen() const { return m_file != kNoFile; }
   void closeHandle();
+  // For a file that was written: some disks tell only now that they are full, and what came is lost.
+  bool finish(LogBase& log);
   void takeHandle(TolvaneHandle& other);  // other is closed afterwards
   int descriptor() const { return m_file; }
 
@@ -27,6 +29,8 @@ class TolvaneHandle {
   bool setFilePointerAbsolute(int64_t offset, LogBase& log);
   bool setFilePointerRelative(int64_t distance, LogBase& log);
   bool setFilePointerToEnd(LogBase& log);
+  // From now on each write goes to the end, wherever that is by then, until the position is set.
+  bool beginAppending(LogBase& log);
   bool truncateAt(int64_t size, LogBase& log);  // the position is there afterwards
 
   // Fewer than n bytes come only at the end of the file, which is a success.
@@ -39,7 +43,10 @@ class TolvaneHandle {
   bool setAllFileTimes(int64_t time, LogBase& log) { return setFileTimes(time, time, log); }
 
  private:
+  bool seek(int64_t offset, SeekFrom from, const char* message, LogBase& log);
+
   int m_file = kNoFile;
+  bool m_appends = false;
 };
 
 }  // namespace tolvane

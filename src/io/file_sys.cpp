@@ -251,7 +251,7 @@ bool FileSys::copyFileX(const XString& from, const XString& to, bool failIfExist
   if (!(isNew ? createNewInto(target, to.getUtf8(), how, error, out)
               : openForRewriteInto(target, to.getUtf8(), original.size, how, out)))
     return false;
-  if (copyInto(target, source, original)) return true;
+  if (copyInto(target, source, original) && target.finish(out)) return true;
   logSystemError(log);
   if (isNew) deleteFileUtf8(to.getUtf8());
   return false;

@@ -3,6 +3,7 @@
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -105,8 +106,8 @@ bool FileSys::openForReadWriteInto(TolvaneHandle& out, const char* path, OpenHow
 }
 
 bool FileSys::openForAppendInto(TolvaneHandle& out, const char* path, uint32_t& error, LogBase& log) {
-  // Positioned at the end once: scripts and sinks seek back afterwards and overwrite.
-  return openForReadWriteInto(out, path, {}, error, log) && out.setFilePointerToEnd(log);
+  // Others may write to the same log, or empty it, so each piece goes to what is the end by then.
+  return openForReadWriteInto(out, path, {}, error, log) && out.beginAppending(log);
 }
 
 bool FileSys::openReplacingInto(TolvaneHandle& out, const char* path, OpenHow how, uint32_t& error, LogBase& log) {
@@ -141,14 +142,18 @@ static bool writeFailed(const char* path, const char* message, LogBase& log) {
   return refuse(message, "filename", path, log);
 }
 
+static bool writeWhole(const char* path, std::string_view start, std::string_view rest, OpenHow how, LogBase& log) {
+  StagedFile file;
+  return file.beginPermitted(path, start.size() + rest.size(), how, log) &&
+         file.writeBytesPM(start.data(), start.size(), nullptr, log) &&
+         file.writeBytesPM(rest.data(), rest.size(), nullptr, log) && file.commit(log);
+}
+
 bool FileSys::writeFileUtf8(const char* path, const void* bytes, uint64_t n, LogBase* log, OpenHow how) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  TolvaneHandle file;
-  if (!openForRewriteInto(file, path, bytes ? n : 0, how, out))
-    return writeFailed(path, "Failed to write complete file (7)", out);
-  if (!bytes || n == 0 || file.writeBytes(bytes, n, out)) return true;
-  return writeFailed(path, "Failed to write complete file (1)", out);
+  return writeWhole(path, {static_cast<const char*>(bytes), bytes ? n : 0}, {}, how, out) ||
+         writeFailed(path, "Failed to write complete file (1)", out);
 }
 
 bool FileSys::writeFileDb(const char* path, const DataBuffer& bytes, LogBase* log, OpenHow how) {
@@ -158,12 +163,8 @@ bool FileSys::writeFileDb(const char* path, const DataBuffer& bytes, LogBase* lo
 bool FileSys::writeFileWithHeader(const char* path, const DataBuffer& header, const DataBuffer& data, LogBase* log) {
   LogNull quiet;
   LogBase& out = log ? *log : quiet;
-  TolvaneHandle file;
-  if (!openForRewriteInto(file, path, uint64_t{header.getSize()} + data.getSize(), {}, out)) return false;
-  if (!file.writeBytes(header.getData(), header.getSize(), out))
-    return writeFailed(path, "Failed to write header", out);
-  if (file.writeBytes(data.getData(), data.getSize(), out)) return true;
-  return writeFailed(path, "Failed to write file data after header.", out);
+  return writeWhole(path, header.view(), data.view(), {}, out) ||
+         writeFailed(path, "Failed to write header and file data.", out);
 }
 
 bool FileSys::appendFileX(const XString& path, const void* bytes, uint64_t n, LogBase* log) {
@@ -173,7 +174,8 @@ bool FileSys::appendFileX(const XString& path, const void* bytes, uint64_t n, Lo
   TolvaneHandle file;
   uint32_t error = kOpenOk;
   if (!openForAppendInto(file, path.getUtf8(), error, out)) return false;
-  return file.writeBytes(bytes, n, out) || writeFailed(path.getUtf8(), "Failed to write complete file (2)", out);
+  return (file.writeBytes(bytes, n, out) && file.finish(out)) ||
+         writeFailed(path.getUtf8(), "Failed to write complete file (2)", out);
 }
 
 }  // namespace tolvane

@@ -139,6 +139,11 @@ void OutputFile::closeFile() {
   m_file.closeHandle();
 }
 
+bool OutputFile::finish(LogBase& log) {
+  CritSecExitor lock(this);
+  return m_file.finish(log);
+}
+
 int64_t OutputFile::getFileSize64(LogBase& log) {
   CritSecExitor lock(this);
   return m_file.fileSize64(log);

@@ -102,6 +102,7 @@ class OutputFile : public _qxOutput, private TolvaneCritSec {
 
   bool isOpen() const { return m_file.isHandleOpen(); }
   void closeFile();
+  bool finish(LogBase& log);  // closes the file after the last write; false when some of it is lost
   int64_t getFileSize64(LogBase& log);
   bool truncateAt(int64_t size, LogBase& log);
   bool setFileTime(int64_t time, LogBase& log) { return setFileTimes(time, time, log); }
@@ -121,6 +122,18 @@ class OutputFile : public _qxOutput, private TolvaneCritSec {
   TolvaneHandle m_file;
   XString m_path;
   uint64_t m_rawBytesWritten = 0;
+};
+
+// Writes to a file that stays the caller's.
+class HandleOutput : public _qxOutput {
+ public:
+  explicit HandleOutput(TolvaneHandle& file) : _qxOutput(kFile), m_file(file) {}
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams&, LogBase& log) override {
+    return m_file.writeBytes(bytes, n, log);
+  }
+
+ private:
+  TolvaneHandle& m_file;
 };
 
 // Writes into a buffer as if it were a file: from its end on, or over its bytes after setFilePointer.

@@ -109,21 +109,45 @@ bool StagedFile::begin(const XString& path, const XString& inputPath, LogBase& l
     if (staged) return true;
     if (isInput) return refuse("The output file is the input file, and it cannot be replaced.", "path", path, log);
   }
+  FileStatus input;
+  const bool isPrivate = !inputPath.isEmpty() && FileSys::status(inputPath.getUtf8(), input) &&
+                         input.kind == FileKind::File && !(input.mode & 077);
   uint32_t error = kOpenOk;
-  if (!open(path.getUtf8(), kReplace, error, log)) return false;
+  if (!open(path.getUtf8(), kReplace, error, log, isPrivate)) return false;
   fileStatus(descriptor(), m_new);
   return exists || m_unfinished.copyFromX(path);
 }
 
+bool StagedFile::beginPermitted(const char* path, uint64_t size, OpenHow how, LogBase& log) {
+  const bool exists = FileSys::status(path, m_old);
+  if (exists && m_old.kind == FileKind::File) {
+    TolvaneHandle permitted;
+    uint32_t error = kOpenOk;
+    if (!FileSys::open(permitted, path, {.write = true, .exclusive = how.exclusive}, error, log)) return false;
+    if (how.ownerOnly && (m_old.mode & 077)) setFileMode(permitted.descriptor(), m_old.mode & 0700);
+    permitted.closeHandle();
+    if (m_old.size > 0 && beginBeside(path)) {
+      m_isOnlyCopy = false;
+      return true;
+    }
+  }
+  TolvaneHandle file;
+  if (!FileSys::openForRewriteInto(file, path, size, how, log)) return false;
+  adopt(file, path);
+  return exists || m_unfinished.setFromUtf8(path);
+}
+
 bool StagedFile::copyOverReplaced(LogBase& log) {
-  TolvaneHandle target;
-  const int64_t size = getFileSize64(log);
-  if (size < 0 || !setFilePointer(0, log) || !FileSys::openForRewriteInto(target, m_replaced.getUtf8(), size, {}, log))
+  TolvaneHandle written, target;
+  FileStatus status;  // a caller may have set the times
+  uint32_t error = kOpenOk;
+  if (!FileSys::openForReadInto(written, m_unfinished.getUtf8(), error, log) ||
+      !fileStatus(written.descriptor(), status) ||
+      !FileSys::openForRewriteInto(target, m_replaced.getUtf8(), status.size, {}, log))
     return false;
-  if (copyFileContent(descriptor(), target.descriptor())) {
-    FileStatus times;  // a caller may have set them
-    if (fileStatus(descriptor(), times)) target.setFileTimes(times.accessed, times.modified, log);
-    return true;
+  if (copyFileContent(written.descriptor(), target.descriptor())) {
+    target.setFileTimes(status.accessed, status.modified, log);
+    if (target.finish(log)) return true;
   }
   log.LogLastWindowsError();
   log.LogDataX("keptAs", m_unfinished);
@@ -137,9 +161,15 @@ bool StagedFile::commit(LogBase& log) {
     log.LogLastWindowsError();
     return refuse("The new content did not reach the disk. The file is unchanged.", log);
   }
-  if (!m_canStandIn) return copyOverReplaced(log);
+  if (!closesWell(descriptor())) {
+    log.LogLastWindowsError();
+    return refuse("The disk has not taken all that was written. The file is unchanged.", log);
+  }
   // It is closed last: until then nobody else takes it for the rest of a call that was cut off.
-  if (!m_replaced.isEmpty() && !FileSys::moveFileReplacing(m_unfinished, m_replaced, &log)) return false;
+  if (!m_replaced.isEmpty()) {
+    LogNull quiet;  // a file that is mounted by itself can't be moved to, but written
+    if (!m_canStandIn || !FileSys::moveFileReplacing(m_unfinished, m_replaced, &quiet)) return copyOverReplaced(log);
+  }
   closeFile();
   m_unfinished.clear();
   return true;
@@ -151,15 +181,10 @@ bool saveStaged(const DataBuffer& bytes, const XString& path, const XString& inp
 }
 
 bool StagedFile::saveEdited(const char* path, std::string_view content, LogBase& log) {
-  FileStatus existing;
-  if (FileSys::status(path, existing) && existing.kind == FileKind::File) {
-    TolvaneHandle permitted;
-    uint32_t error = kOpenOk;
-    if (!FileSys::open(permitted, path, {.write = true}, error, log)) return false;
-    if (StagedFile file; file.beginBeside(path))
-      return file.writeBytesPM(content.data(), content.size(), nullptr, log) && file.commit(log);
-  }
-  return FileSys::writeFileUtf8(path, content.data(), content.size(), &log);  // which at least makes sure of the room
+  StagedFile file;
+  if (!file.beginPermitted(path, content.size(), {}, log)) return false;
+  file.m_isOnlyCopy = true;
+  return file.writeBytesPM(content.data(), content.size(), nullptr, log) && file.commit(log);
 }
 
 bool saveSecret(std::string_view bytes, const XString& path, LogBase& log) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "io/file_sys.h"
 #include "io/output.h"
 
 namespace tolvane {
@@ -16,8 +17,12 @@ class StagedFile : public OutputFile {
  public:
   ~StagedFile() override;
 
-  // The input is never written over. Another file is, when its directory takes no second one.
+  // The input is never written over. Another file is, when its directory takes no second one. What comes of an input that
+  // is for its owner alone is so too.
   bool begin(const XString& path, const XString& inputPath, LogBase& log);
+  // For a file that is written like any other: it fails when the file is protected against writing, and doesn't wait for
+  // the disk. Where no second file can be made, the old one is written over, if there is room for so many bytes.
+  bool beginPermitted(const char* path, uint64_t size, OpenHow how, LogBase& log);
   // For a caller that chooses the unused name under which the replacement of a regular file is written.
   bool beginAs(const XString& stagingPath, const char* existing, LogBase& log);
   // For content that comes from afar, and may break off: a new file, too, gets its name only with commit. What is left
@@ -28,6 +33,10 @@ class StagedFile : public OutputFile {
   };
   bool beginArriving(const XString& path, const Arriving& how, LogBase& log);
   void keepUnfinished();  // under unfinishedPath(), for a later call that continues it
+  // For results that are of use even in part: a file that replaces none stays without commit.
+  void keepPart() {
+    if (m_replaced.isEmpty()) m_unfinished.clear();
+  }
   bool commit(LogBase& log);
 
   // Whether that is the file which is being written or the one that it replaces: an archive does not hold itself.
@@ -35,7 +44,7 @@ class StagedFile : public OutputFile {
   // Behind all links, with a final "/": from there, one step replaces the file. Empty when it is missing.
   static std::string realDirectoryOf(const char* path);
 
-  // For a file that was read, changed in memory, and goes back. It fails when the file is protected against writing.
+  // For a file that was read, changed in memory, and goes back.
   static bool saveEdited(const char* path, std::string_view content, LogBase& log);
 
  private:

@@ -15,8 +15,7 @@ bool replaceWholeFile(const std::string& path, std::string_view header, std::str
     return false;
   const bool written =
       file.writeBytes(header.data(), header.size(), log) && file.writeBytes(content.data(), content.size(), log);
-  file.closeHandle();
-  if (written && FileSys::moveFileReplacing(beside, target, &log)) return true;
+  if (file.finish(log) && written && FileSys::moveFileReplacing(beside, target, &log)) return true;
   FileSys::deleteFileUtf8(beside.getUtf8());
   return false;
 }

@@ -15,6 +15,7 @@
 #include <algorithm>
 
 #include "platform/system.h"
+#include "platform/working_directory.h"
 
 namespace tolvane {
 
@@ -106,10 +107,28 @@ int openFileAt(int directory, const char* name, const FileOpen& how) {
   return file;
 }
 
+bool lockForChange(int file) {
+  struct flock whole = {};
+  whole.l_type = F_WRLCK;
+  whole.l_whence = SEEK_SET;
+  return fcntl(file, F_OFD_SETLK, &whole) == 0 || (errno != EAGAIN && errno != EACCES);
+}
+
 int openFile(const char* path, const FileOpen& how) { return openFileAt(AT_FDCWD, path, how); }
 
-void closeFile(int file) {
-  if (file != kNoFile) close(file);
+bool closeFile(int file) {
+  if (file == kNoFile || close(file) == 0 || errno == EINTR) return true;
+  return failed();
+}
+
+bool closesWell(int file) {
+  const int copy = fcntl(file, F_DUPFD_CLOEXEC, 0);
+  return copy < 0 || closeFile(copy);
+}
+
+void setFileAppends(int file, bool on) {
+  const int flags = fcntl(file, F_GETFL);
+  if (flags >= 0) fcntl(file, F_SETFL, on ? flags | O_APPEND : flags & ~O_APPEND);
 }
 
 template <class Step>
@@ -259,6 +278,7 @@ bool resolvePath(const char* path, std::string& out) {
 }
 
 std::string currentDirectory() {
+  if (ownDirectory) return *ownDirectory;
   char* path = getcwd(nullptr, 0);
   if (!path) return {};
   std::string result(path);

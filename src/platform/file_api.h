@@ -54,7 +54,9 @@ struct FileOpen {
 // A descriptor, or kNoFile. Error kErrorSharingViolation: somebody else has the file open.
 int openFile(const char* path, const FileOpen& how);
 int openFileAt(int directory, const char* name, const FileOpen& how);
-void closeFile(int file);
+bool closeFile(int file);  // false: what was written before is lost, as a disk in the network may tell only now
+bool closesWell(int file);  // what closing would tell now, while the file stays open and locked
+void setFileAppends(int file, bool on);  // every write goes to the end, wherever the position is
 
 // Reads up to n bytes, in as many steps as it takes; fewer only at the end of the file. Negative: failed.
 int64_t readFile(int file, void* out, size_t n);
@@ -64,6 +66,9 @@ int64_t writeFile(int file, const void* bytes, size_t n);            // n, or it
 enum class SeekFrom : uint8_t { Start, Here, End };
 int64_t seekFile(int file, int64_t offset, SeekFrom from);  // the new position, or -1
 bool truncateFile(int file, uint64_t size);
+// Keeps away all others who ask so, until the file is closed; it does not concern those who only read. False: one of them
+// has it. Where the file system knows no such locks, all get it.
+bool lockForChange(int file);
 // Sets room aside for a file of this size, and changes no byte. False: the disk, a quota or a limit would not allow it.
 bool reserveFileSpace(int file, uint64_t size);
 bool syncFile(int file);

@@ -10,6 +10,7 @@
 #include <atomic>
 
 #include "platform/socket_api.h"
+#include "platform/working_directory.h"
 
 namespace tolvane {
 
@@ -127,8 +128,7 @@ KeepLastError::~KeepLastError() {
 
 // ---- C streams ----
 
-std::string nativePath(const char* path) {
-  std::string name(path ? path : "");
+static std::string withSlashesOnly(std::string name) {
   if (name.find('/') != std::string::npos || name.find('\\') == std::string::npos) return name;
   bool share = name.compare(0, 2, "\\\\") == 0;
   bool drive = name.size() > 2 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z' && name[1] == ':' && name[2] == '\\';
@@ -137,6 +137,12 @@ std::string nativePath(const char* path) {
   for (char& c : name)
     if (c == '\\') c = '/';
   return name;
+}
+
+std::string nativePath(const char* path) {
+  std::string name = withSlashesOnly(path ? path : "");
+  const bool isRelative = !name.empty() && name.front() != '/';
+  return isRelative && ownDirectory ? *ownDirectory + '/' + name : name;
 }
 
 static FILE* openStream(const std::string& name, const char* mode) {

@@ -4,6 +4,7 @@
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/regular_file.h"
+#include "io/staged_file.h"
 #include "text/encoding_convert.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/node_store.h"
@@ -190,12 +191,13 @@ bool ClsXml::saveXml(const char* path, LogBase& log) {
     DataBuffer bytes;  // converted first, so that a failure leaves the file alone
     return getEncodedXml(bytes, log) && FileSys::writeFileDb(name.c_str(), bytes, &log);
   }
-  TolvaneHandle file;
-  uint32_t error = kOpenOk;
-  const auto write = [&](std::string_view piece) { return file.writeBytes(piece.data(), piece.size(), log); };
-  const bool ok = FileSys::openForWriteInto(file, name.c_str(), {}, error, log) &&
-                  (!document.emitBom || write(kUtf8Mark)) &&
-                  element->emitXml({.compact = document.emitCompact, .declaration = m_emitXmlDecl}, write);
+  StagedFile file;
+  const auto write = [&](std::string_view piece) {
+    return file.writeBytesPM(piece.data(), piece.size(), nullptr, log);
+  };
+  const bool ok = file.beginPermitted(name.c_str(), 0, {}, log) && (!document.emitBom || write(kUtf8Mark)) &&
+                  element->emitXml({.compact = document.emitCompact, .declaration = m_emitXmlDecl}, write) &&
+                  file.commit(log);
   if (!ok) {
     log.LogError("Failed to write the XML file.");
     log.LogData("path", name.c_str());

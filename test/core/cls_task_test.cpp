@@ -123,7 +123,7 @@ TEST(ClsTask, KeepsEachKindOfResult) {
     int32_t number;
   } cases[] = {
       {taskFunction<&Worker::Fail>, "string", false, 0}, {taskFunction<&Worker::IsOpen, Res::Answer>, "bool", false, 0},
-      {taskFunction<&Worker::Count>, "int", true, -1},   {taskFunction<&Worker::Count, Res::Count>, "int", false, -1},
+      {taskFunction<&Worker::Count>, "int", false, -1},  {taskFunction<&Worker::Count, Res::Answer>, "int", true, -1},
       {taskFunction<&Worker::Crc>, "ulong", true, -2},   {taskFunction<&Worker::Child>, "object", true, 0},
   };
   for (const auto& c : cases) {
@@ -215,7 +215,8 @@ TEST(ClsTaskChain, StopsAtAFailedTask) {
   } cases[] = {
       {taskFunction<&Worker::Fail>, true, false, "aborted", false},
       {taskFunction<&Worker::Fail>, false, true, "completed", true},
-      {taskFunction<&Worker::Count>, true, true, "completed", true},  // this result tells no success
+      {taskFunction<&Worker::Count>, true, false, "aborted", false},
+      {taskFunction<&Worker::Count, Res::Answer>, true, true, "completed", true},
       {taskFunction<&Worker::Throw>, false, false, "aborted", false},
   };
   for (const auto& c : cases) {

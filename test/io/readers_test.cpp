@@ -68,7 +68,8 @@ TEST(Stream, KeepsAnEnginesOutputForTheScript) {
 }
 
 TEST(MemoryData, FilesAndMemoryKeepOneContract) {
-  const std::string content = std::string(65534, '.') + "PK\5\6tail";
+  std::string content(65534, '.');
+  content += "PK\5\6tail";
   TempDir dir;
   dir.write("file", content);
   LogNull log;

@@ -71,7 +71,7 @@ function checkClass(c) {
       const o = impatient(new C());
       for (let n = 0; n < 10; n++) {
         if (n === x.args.length) continue;
-        assert.throws(() => o[name](...Array(n).fill('')), { name: 'TypeError', message: 'Wrong number of arguments' },
+        assert.throws(() => o[name](...Array(n).fill('')), { name: 'TypeError', message: /^Wrong number of arguments: / },
           `${name} takes ${n} arguments, not ${x.args.length}`);
         check(o.LastMethodSuccess === false, 'flag after a wrong number of arguments to', name);
       }

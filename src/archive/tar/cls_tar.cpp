@@ -10,6 +10,8 @@
 
 namespace tolvane {
 
+static std::optional<uint32_t> ifSet(int32_t mode) { return mode < 0 ? std::nullopt : std::optional(uint32_t(mode)); }
+
 ClsTar::ClsTar() {
   StringBuffer user;
   getUserName(user);
@@ -104,9 +106,9 @@ bool ClsTar::write(const char* pathTag, const XString& path, TarCompression comp
   const TarWriteOptions options{.format = m_format,
                                 .compression = compression,
                                 .filter = filter(),
-                                .dirMode = uint32_t(m_dirMode),
-                                .fileMode = uint32_t(m_fileMode),
-                                .scriptFileMode = uint32_t(m_scriptFileMode),
+                                .dirMode = ifSet(m_dirMode),
+                                .fileMode = ifSet(m_fileMode),
+                                .scriptFileMode = ifSet(m_scriptFileMode),
                                 .userId = uint32_t(m_userId),
                                 .groupId = uint32_t(m_groupId),
                                 .userName = m_userName,

@@ -12,8 +12,8 @@ struct UntarOptions;
 
 /// Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
 /// - Of a link, what it leads to is packed, folders as well.
-/// - Access rights are those of `FileMode`, `DirMode` and `ScriptFileMode`, whatever the files have. What is extracted
-///   gets none of them.
+/// - Files and folders keep their access rights, as far as the umask lets them when they are extracted, and the owner can
+///   always read and write them. `FileMode`, `DirMode` and `ScriptFileMode` set others for all that is packed.
 /// - A link that is extracted becomes a copy of the file that it names. A symbolic one that names no file in the
 ///   archive is left out.
 class ClsTar : public ClsBase {
@@ -39,15 +39,15 @@ class ClsTar : public ClsBase {
   /// Is put before every name.
   void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }
   void put_DirPrefix(const XString& prefix);
-  /// The access rights of folders, `0o755` at first.
-  int32_t get_DirMode() const { return m_dirMode; }
-  void put_DirMode(int32_t value) { m_dirMode = value; }
-  /// The access rights of files, `0o644` at first.
-  int32_t get_FileMode() const { return m_fileMode; }
-  void put_FileMode(int32_t value) { m_fileMode = value; }
-  /// The access rights of scripts such as `*.sh`, `0o755` at first.
-  int32_t get_ScriptFileMode() const { return m_scriptFileMode; }
-  void put_ScriptFileMode(int32_t value) { m_scriptFileMode = value; }
+  /// The access rights of all folders, once it is set; else each has its own.
+  int32_t get_DirMode() const { return modeOf(m_dirMode); }
+  void put_DirMode(int32_t value) { m_dirMode = value & INT32_MAX; }
+  /// The access rights of all files, once it is set; else each has its own.
+  int32_t get_FileMode() const { return modeOf(m_fileMode); }
+  void put_FileMode(int32_t value) { m_fileMode = value & INT32_MAX; }
+  /// The access rights of all scripts such as `*.sh`, once it is set; else each has its own, and can be run.
+  int32_t get_ScriptFileMode() const { return modeOf(m_scriptFileMode); }
+  void put_ScriptFileMode(int32_t value) { m_scriptFileMode = value & INT32_MAX; }
   /// The number of the user that files belong to.
   int32_t get_UserId() const { return m_userId; }
   void put_UserId(int32_t value) { m_userId = value; }
@@ -147,7 +147,10 @@ class ClsTar : public ClsBase {
   TarFormat m_format = TarFormat::Gnu;
   std::string m_mustMatch, m_mustNotMatch, m_userName, m_groupName;
   std::string m_charset = "utf-8", m_untarFromDir = ".", m_xmlListing;
-  std::atomic<int32_t> m_dirMode{0755}, m_fileMode{0644}, m_scriptFileMode{0755}, m_userId{1000}, m_groupId{1000};
+  // Those that were never set are stored as complements.
+  static int32_t modeOf(int32_t stored) { return stored < 0 ? ~stored : stored; }
+  std::atomic<int32_t> m_dirMode{~0755}, m_fileMode{~0644}, m_scriptFileMode{~0755};
+  std::atomic<int32_t> m_userId{1000}, m_groupId{1000};
   std::atomic<int32_t> m_untarMaxCount{0};
   std::atomic<bool> m_matchCaseSensitive{false}, m_noAbsolutePaths{true}, m_untarDiscardPaths{false};
   std::atomic<bool> m_suppressOutput{false}, m_untarDebugLog{false}, m_captureXmlListing{false};

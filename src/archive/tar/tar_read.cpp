@@ -87,14 +87,24 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
     return Next::Skip;
   }
   if (!TargetFolder::placeOf(path, m_place)) m_place.clear();  // such as "./", the folder itself
-  return entry.isDirectory() ? makeDirectory(path) : makeFile(entry, path);
+  if (entry.isDirectory()) return makeDirectory(entry, path);
+  if (m_options.discardPaths && !m_place.empty() && entry.typeflag != TarType::kSymbolicLink)
+    m_place = m_folder.ownPlaceOf(std::move(m_place), entry.path);
+  return makeFile(entry, path);
 }
 
-TarParser::Next TarExtractor::makeDirectory(const std::string& path) {
+TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::string& path) {
   if (m_options.discardPaths) return Next::Read;
   debug("dir", path);
   if (m_log.m_verboseLogging) m_log.LogData(wording("createDir", "creatingDir"), m_folder.pathOf(m_place).c_str());
-  if (m_folder.makeDirectory(m_place, m_log)) return Next::Read;
+  FileStatus made;
+  const bool isNew = !m_folder.status(m_place, made);
+  if (m_folder.makeDirectory(m_place, m_log)) {
+    // What the umask has left of all rights. The owner keeps his, or nothing could be put into it.
+    if (isNew && m_folder.status(m_place, made))
+      setFileMode(m_folder.pathOf(m_place).c_str(), made.mode & (entry.mode | 0700));
+    return Next::Read;
+  }
   m_log.LogError(wording("Unable to create directory", "Failed to ensure untar directory."));
   m_log.LogData("dirPath", m_folder.pathOf(m_place).c_str());
   return Next::Fail;
@@ -109,7 +119,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   if (entry.isHardLink()) return copyLinkedFile(entry, path);
   if (entry.typeflag == TarType::kSymbolicLink) return keepLink(entry);
   m_bytesExtracted += entry.size;
-  return createFile() ? Next::Read : Next::Fail;
+  return createFile(modeOf(entry.mode)) ? Next::Read : Next::Fail;
 }
 
 bool TarExtractor::wouldReplaceArchive() const {
@@ -125,14 +135,14 @@ TarParser::Next TarExtractor::giveUpEntry(const char* why, const std::string& pa
   return Next::Skip;
 }
 
-bool TarExtractor::createFile() {
+bool TarExtractor::createFile(uint32_t mode) {
   if (!m_folder.makeParent(m_place, m_log)) {
     m_log.LogError(
         wording("Failed to ensure directory exists.", "Failed to ensure ability to create output file for untar."));
     m_log.LogData("filePath", m_folder.pathOf(m_place).c_str());
     return false;
   }
-  if (!m_folder.createFile(m_place, m_file, m_log))
+  if (!m_folder.createFile(m_place, m_file, m_log, mode))
     return refuse(wording("Failed to create OutputFile", "Failed to create output file for untar."), m_log);
   if (FileStatus made; fileStatus(m_file.descriptor(), made)) m_extracted.emplace(made.device, made.inode);
   return true;
@@ -191,7 +201,7 @@ bool TarExtractor::makeLinks() {
     if (outcome == Next::Fail) return false;
     if (outcome == Next::Skip) continue;
     m_file.setFileTimes(link.modified, link.modified, m_log);
-    m_file.closeHandle();
+    if (!endFile()) return false;
     m_count += m_count < INT32_MAX;
   }
   if (numLeftOut) m_log.LogDataInt64("numLinksLeftOut", int64_t(numLeftOut));
@@ -222,7 +232,7 @@ TarParser::Next TarExtractor::copyExtracted(TolvaneHandle& source, const FileSta
       return giveUpEntry("The copies for hard links are out of all proportion to the archive.", path);
     m_bytesCopied += original.size;
   }
-  return createFile() && copyFrom(source) ? Next::Read : Next::Fail;
+  return createFile(modeOf(original.mode)) && copyFrom(source) ? Next::Read : Next::Fail;
 }
 
 bool TarExtractor::copyFrom(TolvaneHandle& source) {
@@ -241,11 +251,13 @@ bool TarExtractor::entryData(std::string_view bytes) {
   return false;
 }
 
+bool TarExtractor::endFile() { return !m_file.isHandleOpen() || m_folder.endFile(m_place, m_file, true, m_log); }
+
 bool TarExtractor::endEntry(const TarHeader& entry) {
   const bool isStream = m_mode == Mode::Stream;
   if (m_file.isHandleOpen())
     m_file.setFileTimes(isStream ? entry.mtime : entry.atime.value_or(entry.mtime), entry.mtime, m_log);
-  m_file.closeHandle();
+  if (!endFile()) return false;
   m_count += m_count < INT32_MAX;
   if (!isStream && m_count == m_options.maxCount) {
     m_log.LogInfo("Reached untar maximum count");

@@ -42,14 +42,16 @@ class TarExtractor : public TarParser {
   bool entryData(std::string_view bytes) override;
   bool endEntry(const TarHeader& entry) override;
 
-  Next makeDirectory(const std::string& path);
+  Next makeDirectory(const TarHeader& entry, const std::string& path);
   Next makeFile(const TarHeader& entry, const std::string& path);
   Next keepLink(const TarHeader& entry);
   bool makeLinks();
   Next copyLinkedFile(const TarHeader& entry, const std::string& path);
+  static uint32_t modeOf(uint32_t mode) { return (mode & 0777) | 0600; }
   Next copyExtracted(TolvaneHandle& source, const FileStatus& original, const std::string& path);
   Next giveUpEntry(const char* why, const std::string& path);
-  bool createFile();
+  bool createFile(uint32_t mode);
+  bool endFile();
   bool openExtracted(const std::string& name, TolvaneHandle& out, FileStatus& status) const;
   bool copyFrom(TolvaneHandle& source);
   bool isListingFull() const;

@@ -196,6 +196,7 @@ class Writer {
   bool splitPath(std::string_view path, TarBlock& block);
   bool copyContent(const Input& input);
   TarBlock newBlock(std::string_view name, uint32_t mode, int64_t mtime) const;
+  uint32_t modeOf(const std::string& path, const FileStatus& status) const;
   void putOwnerNames(TarBlock& block) const;
 
   const TarWriteOptions& m_options;
@@ -241,10 +242,16 @@ bool Writer::writeLongName(const std::string& path) {
   return writeRecord(block, TarType::kLongName, {path.c_str(), path.size() + 1});
 }
 
+// Whoever may read a script may run it.
+uint32_t Writer::modeOf(const std::string& path, const FileStatus& status) const {
+  if (status.kind == FileKind::Directory) return m_options.dirMode.value_or(status.mode);
+  if (!isScript(path)) return m_options.fileMode.value_or(status.mode);
+  return m_options.scriptFileMode.value_or(status.mode | (status.mode & 0444) >> 2);
+}
+
 bool Writer::writePaxPath(const std::string& path, const FileStatus& status) {
   if (m_log.m_verboseLogging) m_log.LogInfo("Writing PAX header..");
-  const uint32_t mode = status.kind == FileKind::Directory ? m_options.dirMode : m_options.fileMode;
-  TarBlock block = newBlock(path, mode, status.modified);
+  TarBlock block = newBlock(path, modeOf(path, status), status.modified);
   return writeRecord(block, TarType::kPax, paxRecord("path", path));
 }
 
@@ -265,10 +272,7 @@ bool Writer::writeTarHeaderToOutput(std::string path, const FileStatus& status) 
   const bool isDirectory = status.kind == FileKind::Directory;
   if (isDirectory && !path.ends_with('/')) path += '/';
   if (m_log.m_verboseLogging) m_log.LogData("filePathInTar", path.c_str());
-  const uint32_t mode = isDirectory      ? m_options.dirMode
-                        : isScript(path) ? m_options.scriptFileMode
-                                         : m_options.fileMode;
-  TarBlock block = newBlock(path, mode, status.modified);
+  TarBlock block = newBlock(path, modeOf(path, status), status.modified);
   if (path.size() > sizeof block.name) {
     const bool canSplit =
         m_options.format == TarFormat::Ustar && path.size() <= sizeof block.name + sizeof block.prefix;

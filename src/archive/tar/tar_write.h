@@ -1,5 +1,5 @@
-// Writes files and trees into a Tar archive. Links are stored as what they lead to, names in UTF-8, and modes and
-// owners come from the options, not from the disk. Any thread may call this.
+// Writes files and trees into a Tar archive. Links are stored as what they lead to, names in UTF-8, and owners come from
+// the options, not from the disk. Any thread may call this.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -32,8 +32,9 @@ struct TarInputs {
 struct TarWriteOptions {
   TarFormat format;
   TarCompression compression;
-  TarFilter filter;  // of local paths
-  uint32_t dirMode, fileMode, scriptFileMode, userId, groupId;
+  TarFilter filter;                                           // of local paths
+  std::optional<uint32_t> dirMode, fileMode, scriptFileMode;  // else each has its own rights
+  uint32_t userId, groupId;
   std::string userName, groupName;
 };
 

@@ -71,6 +71,7 @@ void ClsZip::put_Encryption(int32_t number) {
   const CritSecExitor lock(this);
   put(&ZipSettings::encryption, number);
   put(&ZipSettings::encryptionIsChosen, true);
+  put(&ZipSettings::chosenEncryption, std::optional(number));
 }
 
 bool ClsZip::get_PasswordProtect() { return m_system->settings()->encryption == kZipTraditional; }
@@ -154,6 +155,7 @@ void ClsZip::RemoveNoCompressExtension(const XString& extension) {
 bool ClsZip::NewZip(const XString& path) {
   MethodFrame frame(*this, "NewZip");
   m_system->startNewZip(path.view());
+  m_foundNothing = false;
   return frame.done(true);
 }
 
@@ -194,8 +196,15 @@ void ClsZip::CloseZip() {
 
 ZipListener ClsZip::listener(ProgressEvent* events) const { return {events, m_heartbeatMs, m_percentDoneScale}; }
 
+// A backup of a disk that is not there would replace the last good one by nothing.
+bool ClsZip::mayWrite(LogBase& log) {
+  return !m_foundNothing || m_system->getEntryCount() > 0 ||
+         refuse("None of the files that were to be added was found. An empty archive is not written.", log);
+}
+
 bool ClsZip::WriteZip(ProgressEvent* events) {
   MethodFrame frame(*this, "WriteZip");
+  if (!mayWrite(frame.log)) return false;
   const std::string path = m_system->settings()->targetPath;
   const ZipSystem::Frozen entries(*m_system);
   return frame.done(writeZipToFile(*m_system, listener(events), frame.log) &&
@@ -204,6 +213,7 @@ bool ClsZip::WriteZip(ProgressEvent* events) {
 
 bool ClsZip::WriteZipAndClose(ProgressEvent* events) {
   MethodFrame frame(*this, "WriteZipAndClose");
+  if (!mayWrite(frame.log)) return false;
   const ZipSystem::Frozen entries(*m_system);
   if (!writeZipToFile(*m_system, listener(events), frame.log)) return false;
   m_system->clear();

@@ -172,8 +172,8 @@ class ClsZip : public ClsBase {
   /// Removes an entry. The archive on disk changes with the next `WriteZip`.
   bool DeleteEntry(ClsZipEntry* entry);
 
-  /// Adds the files that fit the pattern. They are read when the archive is written. A folder stands for all that lies
-  /// in it.
+  /// Adds the files that fit the pattern, to be read when the archive is written. A folder stands for all that lies in
+  /// it. The relative pattern `docs/*` keeps `docs/` in the names; a folder or an absolute path doesn't.
   bool AppendFiles(const XString& pattern, bool recurse, ProgressEvent* events);
   /// The same as `AppendFiles`. `saveExtraPath` keeps the folders of the full path in the names;
   /// `archiveOnly` leaves nothing out here.
@@ -207,7 +207,7 @@ class ClsZip : public ClsBase {
 
   // ---- Extracting. "Into" drops the paths. The numbers are those of the files written, or -1. ----
 
-  /// Extracts all into a folder and gives the number of files, or -1.
+  /// Extracts all, however large, into a folder and gives the number of files; -1 also if a name leads out of it.
   int32_t Unzip(const XString& directory, ProgressEvent* events);
   /// Extracts all files into one folder, without theirs, and gives their number, or -1.
   int32_t UnzipInto(const XString& directory, ProgressEvent* events);
@@ -248,6 +248,7 @@ class ClsZip : public ClsBase {
   bool appendFileEx(const XString& pattern, Walk& walk, LogBase& log);
   bool appendTree(const AddPath& path, Walk& walk, LogBase& log);
   bool appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogBase& log);
+  bool mayWrite(LogBase& log);
   bool addFile(const std::string& name, const qxFileInfo& file, ProgressEvent* events);
   bool isExcluded(const std::string& relativePath, LogBase& log) const;
   int32_t unzipCommon(const char* method, const XString& directory, const ZipSelection& selection,
@@ -255,6 +256,7 @@ class ClsZip : public ClsBase {
 
   const std::shared_ptr<ZipSystem> m_system;  // lives on with the handles on its entries
   std::vector<std::string> m_exclusions;
+  bool m_foundNothing = false;  // of what was to be added to this archive
   ExtPtrArraySb m_excludedDirs;
 };
 

@@ -345,6 +345,7 @@ bool ClsZip::appendAll(const char* method, const std::vector<std::string>& patte
     walk.events->ProgressInfo("addFilesEnd", "addFilesEnd");
   }
   frame.log.LogDataUint32("totalNumFilesAdded", walk.numAdded);
+  m_foundNothing |= walk.numAdded == 0;
   return frame.done(ok);
 }
 

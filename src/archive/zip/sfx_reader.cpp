@@ -162,10 +162,10 @@ class SimpleArchive {
       _qxOutput nowhere;
       if (!copyChunks(nowhere)) return false;
     } else {
-      OutputFile out;
-      out.adopt(file, path.c_str());
-      if (!copyChunks(out)) return false;
-      out.setFileTime(record.modified, m_log);
+      HandleOutput out(file);
+      const bool isWhole = copyChunks(out);
+      file.setAllFileTimes(record.modified, m_log);
+      if (!m_folder.endFile(record.place, file, isWhole, m_log)) return false;
       if (record.attributes & kAttributeReadOnly) FileSys::setFileAttributesUtf8(path.c_str(), kAttributeReadOnly);
     }
     return announce(record, "extracted", "extractExe.Extracted");

@@ -40,6 +40,9 @@ class ZipEntryBase {
   virtual int32_t getCompressionMethod() const { return method; }
   virtual zip::Protection getProtection() const { return formerProtection; }
   zip::DosTime getLastModTime() const { return time ? *time : getFileTime(); }
+  // Seconds since 1970, where they are known without a time zone.
+  std::optional<int64_t> getUtcTime() const { return time ? std::nullopt : getFileUtcTime(); }
+  int64_t getUnixTime() const { return getUtcTime().value_or(getLastModTime().toUnixTime()); }
   virtual int64_t heapBytes() const { return sizeof(ZipEntryBase) + 64; }
 
   uint64_t id = 0;  // given by the list, in which the ids ascend
@@ -53,6 +56,7 @@ class ZipEntryBase {
 
  protected:
   virtual zip::DosTime getFileTime() const = 0;
+  virtual std::optional<int64_t> getFileUtcTime() const { return std::nullopt; }
 };
 
 using ZipEntryPtr = std::shared_ptr<const ZipEntryBase>;
@@ -83,6 +87,7 @@ class ZipEntryMapped : public ZipEntryBase {
 
  private:
   zip::DosTime getFileTime() const override { return header().modified; }
+  std::optional<int64_t> getFileUtcTime() const override { return zip::findUtcTime(header().extra); }
 
   std::shared_ptr<const ZipArchive> m_archive;
   uint32_t m_index;
@@ -117,6 +122,7 @@ class ZipEntryFile : public ZipEntryNew {
 
  private:
   zip::DosTime getFileTime() const override { return zip::DosTime::fromUnixTime(m_modified); }
+  std::optional<int64_t> getFileUtcTime() const override { return m_modified; }
 
   std::string m_localPath;
   uint64_t m_size = 0;

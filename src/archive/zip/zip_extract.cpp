@@ -11,18 +11,6 @@ namespace {
 
 constexpr const char* kAborted = "Unzip aborted by application";
 
-// Writes to a file that stays the caller's.
-class HandleOutput : public _qxOutput {
- public:
-  explicit HandleOutput(TolvaneHandle& file) : _qxOutput(kFile), m_file(file) {}
-  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams&, LogBase& log) override {
-    return m_file.writeBytes(bytes, n, log);
-  }
-
- private:
-  TolvaneHandle& m_file;
-};
-
 }  // namespace
 
 // ---- which entries ----
@@ -72,16 +60,15 @@ bool ZipExtractor::isChosen(const ZipEntryBase& entry) {
   return !skip;
 }
 
-const char* ZipExtractor::reasonToKeepTarget(const ZipEntryBase& entry, std::string_view name) const {
+const char* ZipExtractor::reasonToKeepTarget(const ZipEntryBase& entry, std::string_view name) {
   std::string place;
   FileStatus target;
   if ((m_settings.overwriteExisting && !m_selection.onlyNewer) || entry.isDirectory() || !placeOf(name, place) ||
       !m_folder.status(place, target))
     return nullptr;
-  // In the archive's steps of two seconds: a file that was edited within the same one is not older than the entry.
-  if (m_selection.onlyNewer && entry.asMapped() &&
-      entry.getLastModTime().toUnixTime() <= zip::DosTime::fromUnixTime(target.modified).toUnixTime())
-    return "excludeNotNewer";
+  // Times without a zone have steps of two seconds: a file that was edited within the same one is not older.
+  const int64_t there = entry.getUtcTime() ? target.modified : zip::DosTime::fromUnixTime(target.modified).toUnixTime();
+  if (m_selection.onlyNewer && entry.asMapped() && entry.getUnixTime() <= there) return "excludeNotNewer";
   return m_settings.overwriteExisting ? nullptr : "excludeNoOverwrite";
 }
 
@@ -97,8 +84,11 @@ bool ZipExtractor::announceDone(const ZipEntryBase& entry) {
 
 // ---- one entry ----
 
-bool ZipExtractor::placeOf(std::string_view name, std::string& place) const {
-  return TargetFolder::placeOf(m_selection.withoutPaths ? finalPart(name) : name, place);
+bool ZipExtractor::placeOf(std::string_view name, std::string& place) {
+  if (!m_selection.withoutPaths) return TargetFolder::placeOf(name, place);
+  if (!TargetFolder::placeOf(finalPart(name), place)) return false;
+  place = m_folder.ownPlaceOf(std::move(place), name);
+  return true;
 }
 
 bool ZipExtractor::inflateToDir(const ZipEntryBase& entry, bool clearReadOnly) {
@@ -121,7 +111,7 @@ bool ZipExtractor::extractDirectory(const ZipEntryBase& entry, const std::string
     return false;
   }
   if (!m_folder.makeDirectory(place, m_log)) return failDirectory(place);
-  const int64_t modified = entry.getLastModTime().toUnixTime();
+  const int64_t modified = entry.getUnixTime();
   setFileTimes(m_folder.pathOf(place).c_str(), modified, modified);
   return true;
 }
@@ -139,12 +129,11 @@ bool ZipExtractor::extractFile(const ZipEntryBase& entry, const std::string& pla
   TolvaneHandle file;
   if (!m_folder.createFile(place, file, m_log))
     return mayDoWithout(entry, place) || failFile(entry, m_folder.pathOf(place));
-  if (HandleOutput out(file); !reader.copyTo(out)) {
-    deleteFile(m_folder.pathOf(place).c_str());
-    return unzipFailed();
-  }
+  HandleOutput out(file);
+  const bool isWhole = reader.copyTo(out);
+  file.setAllFileTimes(entry.getUnixTime(), m_log);
+  if (!m_folder.endFile(place, file, isWhole, m_log)) return unzipFailed();
   ++m_numFiles;
-  file.setAllFileTimes(entry.getLastModTime().toUnixTime(), m_log);
   if (clearReadOnly || !(entry.getFileAttributes() & kAttributeReadOnly)) return true;
   const std::string path = m_folder.pathOf(place);
   if (FileSys::setFileAttributesUtf8(path.c_str(), kAttributeReadOnly)) return true;
@@ -156,7 +145,7 @@ bool ZipExtractor::extractFile(const ZipEntryBase& entry, const std::string& pla
 
 // Right after a file could not be made.
 bool ZipExtractor::mayDoWithout(const ZipEntryBase& entry, const std::string& place) {
-  const bool denied = getLastError() == kErrorAccessDenied || getLastError() == kErrorSharingViolation;
+  const bool denied = getLastError() == kErrorAccessDenied;
   if (entry.getUncompressedSize64() == 0) {
     m_log.LogInfo("Ignoring error because file size is zero.");
     return true;

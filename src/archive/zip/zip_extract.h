@@ -26,9 +26,9 @@ class ZipExtractor {
  private:
   bool aborted();
   bool isChosen(const ZipEntryBase& entry);
-  const char* reasonToKeepTarget(const ZipEntryBase& entry, std::string_view name) const;
+  const char* reasonToKeepTarget(const ZipEntryBase& entry, std::string_view name);
   bool announceDone(const ZipEntryBase& entry);
-  bool placeOf(std::string_view name, std::string& place) const;
+  bool placeOf(std::string_view name, std::string& place);
   bool extractDirectory(const ZipEntryBase& entry, const std::string& name);
   bool extractFile(const ZipEntryBase& entry, const std::string& place, bool clearReadOnly);
   bool mayDoWithout(const ZipEntryBase& entry, const std::string& place);

@@ -129,6 +129,21 @@ void removeField(std::string& extra, FieldId id) {
     extra.erase(data->data() - extra.data() - kFieldHeadSize, kFieldHeadSize + data->size());
 }
 
+std::optional<int64_t> findUtcTime(std::string_view extra) {
+  constexpr size_t kSizeWithModified = 5;
+  const auto data = findField(extra, kTimeField);
+  if (!data || data->size() < kSizeWithModified || !(data->front() & 1)) return std::nullopt;
+  FieldReader in(data->data() + 1);
+  return int32_t(in.u32());
+}
+
+void appendUtcTime(int64_t time, std::string& extra) {
+  if (time != int32_t(time)) return;
+  std::string data = "\1";
+  put32(data, uint32_t(time));
+  appendField(kTimeField, data, extra);
+}
+
 void appendAesField(const AesField& field, std::string& extra) {
   std::string data;
   put16(data, field.vendorVersion);

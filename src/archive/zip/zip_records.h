@@ -139,6 +139,8 @@ void appendDescriptor(const Header& header, bool zip64, std::string& out);
 
 std::optional<std::string_view> findField(std::string_view extra, FieldId id);  // its data
 void removeField(std::string& extra, FieldId id);
+std::optional<int64_t> findUtcTime(std::string_view extra);  // of the last change, in seconds since 1970
+void appendUtcTime(int64_t time, std::string& extra);        // nothing for times that the field cannot hold
 void appendAesField(const AesField& field, std::string& extra);
 // What a name in UTF-8 needs so that every reader takes it as such: its field is appended, its flags are returned.
 uint16_t markName(std::string_view name, std::string& extra);

@@ -150,7 +150,12 @@ void ZipSystem::clear() {
 
 void ZipSystem::startNewZip(std::string_view path) {
   clear();
-  changeSettings([&](ZipSettings& settings) { settings.targetPath = path; });
+  changeSettings([&](ZipSettings& settings) {
+    settings.targetPath = path;
+    if (!settings.chosenEncryption) return;
+    settings.encryption = *settings.chosenEncryption;
+    settings.encryptionIsChosen = true;
+  });
   const std::lock_guard lock(m_lock);
   m_unreadable.clear();
 }

@@ -2,6 +2,7 @@
 // here. The lock is held for look-ups only: a call takes the entries and the settings as they are, and works on those.
 #pragma once
 #include <functional>
+#include <optional>
 #include <set>
 
 #include "archive/zip/zip_entries.h"
@@ -29,6 +30,7 @@ struct ZipSettings {
 
   int32_t encryption = kZipPlain, keyBits = 128;
   bool encryptionIsChosen = false;  // by the application; else it is only what the first file of the archive has
+  std::optional<int32_t> chosenEncryption;  // the last choice, which holds again for the next new archive
   std::string passwordCharset = "ansi";
   Password decryptPassword = std::make_shared<SecretBytes>(), encryptPassword = decryptPassword;
 

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"
+#include "platform/system.h"
 
 namespace tolvane {
 namespace {
@@ -74,6 +75,23 @@ class SavedTail {
   DataBuffer m_bytes;
 };
 
+// Other processes may add to the same archive, or put another one in its place.
+bool openForChange(const char* path, TolvaneHandle& file, FileStatus& status, LogBase& log) {
+  constexpr int64_t kLongestWaitMs = 60000;
+  constexpr uint32_t kMsBetweenLooks = 10;
+  uint32_t error = kOpenOk;
+  for (const int64_t end = monotonicMs() + kLongestWaitMs; monotonicMs() < end && !log.m_abortCurrent;) {
+    if (!FileSys::open(file, path, {.write = true}, error, log)) return false;
+    FileStatus named;
+    if (lockForChange(file.descriptor()) && fileStatus(file.descriptor(), status) && FileSys::status(path, named) &&
+        named.isSameFile(status))
+      return true;
+    file.closeHandle();
+    sleepMs(kMsBetweenLooks);
+  }
+  return refuse("Others are changing the archive.", log);
+}
+
 }  // namespace
 
 bool writeZipToFile(ZipSystem& system, const ZipListener& listener, LogBase& log) {
@@ -105,13 +123,11 @@ bool writeZipToMemory(ZipSystem& system, DataBuffer& out, uint64_t offsetOfBuffe
 bool quickAppend(ZipSystem& system, const char* path, const ZipListener& listener, LogBase& log) {
   LogContextExitor context(log, "quickAppend");
   log.LogData("exitingZipPath", path);
-  const auto existing = ZipArchive::openFile(path, log);
   TolvaneHandle handle;
   FileStatus status;
-  uint32_t error = kOpenOk;
-  if (!existing || !FileSys::open(handle, path, {.write = true}, error, log) ||
-      !fileStatus(handle.descriptor(), status))
-    return false;
+  if (!openForChange(path, handle, status, log)) return false;
+  const auto existing = ZipArchive::openFile(path, log);
+  if (!existing) return false;
   if (holdsEntriesOf(system, status)) return refuse("An archive cannot be appended to itself.", log);
   if (existing->hasGapBeforeEnd())
     return refuse("Other data lies behind the central directory, and would be lost.", log);
@@ -125,7 +141,7 @@ bool quickAppend(ZipSystem& system, const char* path, const ZipListener& listene
   writer.leaveOut([&](const FileStatus& other) { return other.isSameFile(status); });
   if (!writer.write(existing.get()) || !file.truncateAt(writer.endOffset(), log)) return false;
   tail.letGo();
-  return true;
+  return file.finish(log);
 }
 
 }  // namespace tolvane

@@ -57,6 +57,9 @@ class ZipWriter {
   Outcome passOver(const ZipEntryNew& entry, const ZipContent& content);
   Outcome carryOver(const ZipEntryMapped& entry);
   bool isIntact(const ZipEntryMapped& entry);
+  enum class Sealed : uint8_t { Right, WithOldPassword, WithAnother };
+  Sealed howSealed(const ZipEntryMapped& entry);
+  Outcome sealAnew(const ZipEntryMapped& entry);
   bool addToDirectory(const zip::Header& header);
   bool writeEnd(const ZipArchive* before);
   bool aborted();
@@ -65,6 +68,7 @@ class ZipWriter {
   const std::shared_ptr<const ZipSettings> m_settings;
   const std::vector<ZipEntryPtr> m_entries;
   ZipSettings::Password m_password;
+  bool m_oldEntriesOpen = false;  // with that password, as the first one did
   ProgressEvent* const m_events;
   ProgressMonitorPtr m_progress;
   _qxIoParams m_io;

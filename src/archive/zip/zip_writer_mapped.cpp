@@ -53,9 +53,50 @@ bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
   return ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToOutput(nowhere);
 }
 
+// One password opens all of the new archive, when the application has given one for it.
+ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry) {
+  const std::string_view wanted = m_settings->encryptPassword->view(), old = m_settings->decryptPassword->view();
+  if (wanted.empty() || m_oldEntriesOpen || !entry.getProtection().encryption) return Sealed::Right;
+  const bool isChanged = !old.empty() && old != wanted;
+  const auto opensWith = [&](const ZipSettings::Password& password) {
+    LogNull quiet;
+    ZipSettings settings = *m_settings;
+    settings.decryptPassword = password;
+    ZipEntryReader reader(entry, settings, nullptr, quiet);
+    // One wrong password in 256 passes the traditional check.
+    if (!isChanged || entry.getProtection().encryption == kZipAes) return reader.open();
+    _qxOutput nowhere;
+    return reader.inflateToOutput(nowhere);
+  };
+  if (opensWith(m_settings->encryptPassword)) {
+    m_oldEntriesOpen = !isChanged;
+    return Sealed::Right;
+  }
+  return isChanged && opensWith(m_settings->decryptPassword) ? Sealed::WithOldPassword : Sealed::WithAnother;
+}
+
+ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry) {
+  auto plain = std::make_shared<ZipEntryData>(entry.getFileName());
+  DataBuffer bytes;
+  if (!ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToBuffer(bytes) || !plain->take(bytes))
+    return Outcome::Failed;
+  plain->comment = entry.getComment();
+  plain->time = entry.getLastModTime();
+  plain->textFlag = entry.isText();
+  plain->formerProtection = entry.getProtection();
+  if (plain->getUncompressedSize64()) plain->method = m_settings->methodOfNewEntries();
+  return writeNew(*plain);
+}
+
 ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
   if (entry.path && entry.path->empty()) {
     m_log.LogError("Zip entry has null filename.");
+    return Outcome::Failed;
+  }
+  const Sealed sealed = howSealed(entry);
+  if (sealed == Sealed::WithOldPassword) return sealAnew(entry);
+  if (sealed == Sealed::WithAnother) {
+    m_log.LogError("The entry has another password than EncryptPassword. Set DecryptPassword to the old one.");
     return Outcome::Failed;
   }
   ZipStoredData data;

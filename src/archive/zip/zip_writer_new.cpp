@@ -90,6 +90,7 @@ class ZipWriter::NewEntry {
     m_header.method = uint16_t(m_method);
     ZipSealingOutput::mark(m_protection, m_header, m_extra);
     m_header.modified = entry.getLastModTime();
+    if (const auto time = entry.getUtcTime()) appendUtcTime(*time, m_extra);
     m_header.externalAttributes = entry.getFileAttributes();
     m_header.localOffset = m_out.offset();
     m_header.name = m_name;

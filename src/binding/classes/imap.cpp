@@ -136,7 +136,7 @@ struct JsImap : Bind<ClsImap> {
       method<&ClsImap::SetFlag>("SetFlag"),
       method<&ClsImap::SetFlags>("SetFlags"),
       method<&ClsImap::SetMailFlag>("SetMailFlag"),
-      answer<&ClsImap::SetQuota>("SetQuota"),
+      taskStatus<&ClsImap::SetQuota>("SetQuota"),
       method<&ClsImap::Sort>("Sort"),
       method<&ClsImap::SshAuthenticatePk>("SshAuthenticatePk"),
       method<&ClsImap::SshAuthenticatePw>("SshAuthenticatePw"),

@@ -137,7 +137,7 @@ struct JsMailMan : Bind<ClsMailMan> {
       method<&ClsMailMan::Pop3BeginSession>("Pop3BeginSession"),
       method<&ClsMailMan::Pop3Connect>("Pop3Connect"),
       method<&ClsMailMan::Pop3EndSession>("Pop3EndSession"),
-      answer<&ClsMailMan::Pop3EndSessionNoQuit>("Pop3EndSessionNoQuit"),
+      taskStatus<&ClsMailMan::Pop3EndSessionNoQuit>("Pop3EndSessionNoQuit"),
       method<&ClsMailMan::Pop3Noop>("Pop3Noop"),
       method<&ClsMailMan::Pop3Reset>("Pop3Reset"),
       method<&ClsMailMan::Pop3SendRawCommand>("Pop3SendRawCommand"),
@@ -170,11 +170,11 @@ struct JsMailMan : Bind<ClsMailMan> {
       method<&ClsMailMan::UseCertVault>("UseCertVault"),
       method<&ClsMailMan::UseSsh>("UseSsh"),
       method<&ClsMailMan::UseSshTunnel>("UseSshTunnel"),
-      answer<&ClsMailMan::VerifyPopConnection>("VerifyPopConnection"),
-      answer<&ClsMailMan::VerifyPopLogin>("VerifyPopLogin"),
+      taskStatus<&ClsMailMan::VerifyPopConnection>("VerifyPopConnection"),
+      taskStatus<&ClsMailMan::VerifyPopLogin>("VerifyPopLogin"),
       method<&ClsMailMan::VerifyRecips>("VerifyRecips"),
-      answer<&ClsMailMan::VerifySmtpConnection>("VerifySmtpConnection"),
-      answer<&ClsMailMan::VerifySmtpLogin>("VerifySmtpLogin"),
+      taskStatus<&ClsMailMan::VerifySmtpConnection>("VerifySmtpConnection"),
+      taskStatus<&ClsMailMan::VerifySmtpLogin>("VerifySmtpLogin"),
   };
 };
 static const Register<JsMailMan> registration("MailMan");

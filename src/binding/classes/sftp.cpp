@@ -105,7 +105,7 @@ struct JsSFtp : Bind<ClsSFtp> {
       method<&ClsSFtp::OpenDir>("OpenDir"),
       method<&ClsSFtp::OpenFile>("OpenFile"),
       method<&ClsSFtp::ReadDir>("ReadDir"),
-      answer<&ClsSFtp::ReadFileBd>("ReadFileBd"),
+      taskStatus<&ClsSFtp::ReadFileBd>("ReadFileBd"),
       method<&ClsSFtp::ReadFileBytes>("ReadFileBytes"),
       sync<&ClsSFtp::ReadFileBytes32>("ReadFileBytes32"),
       sync<&ClsSFtp::ReadFileBytes64>("ReadFileBytes64"),

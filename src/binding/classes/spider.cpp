@@ -54,7 +54,7 @@ struct JsSpider : Bind<ClsSpider> {
       method<&ClsSpider::GetUnspideredUrl>("GetUnspideredUrl"),
       method<&ClsSpider::GetUrlDomain>("GetUrlDomain"),
       call<&ClsSpider::Initialize>("Initialize"),
-      answer<&ClsSpider::RecrawlLast>("RecrawlLast"),
+      taskStatus<&ClsSpider::RecrawlLast>("RecrawlLast"),
       call<&ClsSpider::SkipUnspidered>("SkipUnspidered"),
       call<&ClsSpider::SleepMs>("SleepMs"),
   };

@@ -43,7 +43,7 @@ struct JsTar : Bind<ClsTar> {
       method<&ClsTar::UntarFromMemory>("UntarFromMemory"),
       method<&ClsTar::UntarGz>("UntarGz"),
       method<&ClsTar::UntarZ>("UntarZ"),
-      answer<&ClsTar::VerifyTar>("VerifyTar"),
+      taskStatus<&ClsTar::VerifyTar>("VerifyTar"),
       method<&ClsTar::WriteTar>("WriteTar"),
       method<&ClsTar::WriteTarBz2>("WriteTarBz2"),
       method<&ClsTar::WriteTarGz>("WriteTarGz"),

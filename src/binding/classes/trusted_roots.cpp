@@ -14,7 +14,7 @@ struct JsTrustedRoots : Bind<ClsTrustedRoots> {
       method<&ClsTrustedRoots::AddJavaKeyStore>("AddJavaKeyStore"),
       method<&ClsTrustedRoots::Deactivate>("Deactivate"),
       method<&ClsTrustedRoots::GetCert>("GetCert"),
-      answer<&ClsTrustedRoots::LoadCaCertsPem>("LoadCaCertsPem"),
+      taskStatus<&ClsTrustedRoots::LoadCaCertsPem>("LoadCaCertsPem"),
   };
 };
 static const Register<JsTrustedRoots> registration("TrustedRoots");

@@ -176,7 +176,7 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
     m_holdsNul = writer.holdsNul;
   }
   m_lent.reset();
-  if (!fits) return typeError(isolate, "Argument is too long");
+  if (!fits) return complain("Argument is too long: %");
   if (m_text.starts_with("\xEF\xBB\xBF")) m_text.remove_prefix(3);
   return true;
 }
@@ -336,9 +336,9 @@ void giveBytes(Isolate* isolate, Result result, DataBuffer& bytes) {
   if (made.ToLocal(&buffer)) result.Set(buffer);
 }
 
-bool Arg<const DataBuffer&>::get(Isolate* isolate, Local<Value> value) {
+bool Arg<const DataBuffer&>::get(Isolate*, Local<Value> value) {
   if (!value->IsArrayBufferView() || value.As<v8::ArrayBufferView>()->ByteLength() > UINT32_MAX) {
-    return typeError(isolate, "Argument is not a Buffer");
+    return complain("Argument is not a Buffer: %");
   }
   view = value.As<v8::ArrayBufferView>();
   return true;
@@ -357,9 +357,11 @@ const DataBuffer& Arg<const DataBuffer&>::ref() {
   return v;
 }
 
-bool ObjectArg::take(Isolate* isolate, Local<Value> value, bool rightClass) {
+bool ObjectArg::take(Local<Value> value, bool rightClass, int id) {
   if (rightClass) wrap = unwrap(value.As<Object>());
-  return (wrap && wrap->pub) || typeError(isolate, "Null object argument");
+  return (wrap && wrap->pub) ||
+         complain(id == 0 ? "Null object argument: %"
+                          : std::string("Null object argument: % has to be of the class ") + className(id));
 }
 
 }  // namespace tolvane::binding

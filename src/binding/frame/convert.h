@@ -114,7 +114,7 @@ struct Arg<int32_t> {
     }
     double number;
     if (!value->NumberValue(isolate->GetCurrentContext()).To(&number)) return false;
-    if (number <= -0x1p31 - 1 || number >= 0x1p32) return typeError(isolate, "Argument is beyond 32 bits");
+    if (number <= -0x1p31 - 1 || number >= 0x1p32) return complain("Argument is beyond 32 bits: %");
     v = std::isnan(number) ? 0 : int32_t(int64_t(number));
     return true;
   }
@@ -163,23 +163,25 @@ struct Arg<const DataBuffer&> {  // a Buffer or another view, lent for the call
   void push(ClsTask& task) { task.pushBinaryArg(ref()); }
 };
 
+const char* className(int id);  // 0: of none in particular
+
 struct ObjectArg {
   Wrap* wrap = nullptr;
   Ref<ClsBase> held;
-  bool take(Isolate* isolate, Local<Value> value, bool rightClass);
+  bool take(Local<Value> value, bool rightClass, int id);
   void hold() { held = Ref(wrap->pub); }
   void push(ClsTask& task) { task.pushObjectArg(wrap->pub); }
 };
 
 template <class T>
 struct Arg<T*> : ObjectArg {
-  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstance(classId<T>, value)); }
+  bool get(Isolate*, Local<Value> value) { return take(value, isInstance(classId<T>, value), classId<T>); }
   T* ref() { return static_cast<T*>(wrap->pub); }
 };
 
 template <>
 struct Arg<ClsBase*> : ObjectArg {  // an object of any class
-  bool get(Isolate* isolate, Local<Value> value) { return take(isolate, value, isInstanceOfAny(value)); }
+  bool get(Isolate*, Local<Value> value) { return take(value, isInstanceOfAny(value), 0); }
   ClsBase* ref() { return wrap->pub; }
 };
 

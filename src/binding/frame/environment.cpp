@@ -118,6 +118,11 @@ bool isTerminating() {
   return environment->terminated = caught.HasTerminated();
 }
 
+bool complain(std::string about) {
+  environment->complaint = std::move(about);
+  return false;
+}
+
 bool typeError(Isolate* isolate, const char* message) {
   isolate->ThrowException(v8::Exception::TypeError(v8::String::NewFromUtf8(isolate, message).ToLocalChecked()));
   return false;

@@ -3,6 +3,7 @@
 #pragma once
 #include <node.h>
 
+#include <string>
 #include <vector>
 
 #include "binding/frame/node_versions.h"
@@ -42,6 +43,7 @@ struct Environment {
   TaskRuns* runs = nullptr;                                 // of tasks, if there were any
   bool terminated = false;  // the call that runs now; a script that was interrupted may be followed by others
   int64_t lastLook = 0;     // of isTerminating
+  std::string complaint;    // why a value cannot be taken; "%" stands for its place, which the caller knows
 };
 extern thread_local constinit Environment* environment;
 
@@ -67,6 +69,7 @@ void reportBytes(Isolate* isolate, Wrap* wrap);
 // empty one from time to time.
 bool isTerminating();
 
+bool complain(std::string about);                       // always false
 bool typeError(Isolate* isolate, const char* message);  // always false
 
 }  // namespace tolvane::binding

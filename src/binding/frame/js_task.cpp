@@ -2,6 +2,7 @@
 #include <uv.h>
 
 #include <deque>
+#include <memory>
 #include <mutex>
 #include <unordered_map>
 
@@ -69,21 +70,33 @@ class TaskRuns {
 
   bool start(int id, _clsTaskBase* task, Local<v8::Function> callback) {
     const uint64_t number = ++m_lastNumber;
-    task->announceRun();
-    const Ref held(task);
-    const auto work = [this, number, held] {
-      held->RunSynchronously();
-      const std::lock_guard lock(m_lock);
-      m_done.push_back(number);
-      uv_async_send(&m_ended);
-    };
     m_running.try_emplace(number, m_isolate, id, task, callback);
-    if (!startThread(ThreadKind::Task, work, [held] { held->Cancel(); })) m_running.erase(number);
+    const bool started = task->enqueue([=, this] {
+      const Ref held(task);
+      auto work = [held, end = std::make_shared<const End>(*this, number)] { held->runQueued(); };
+      return startThread(
+          task->threadKind(), std::move(work), [held] { held->Cancel(); }, task->place());
+    });
+    if (!started) m_running.erase(number);
     keepLoopAlive();
-    return m_running.contains(number);
+    return started;
   }
 
  private:
+  // Goes with the work of a run, whether that was done or dropped.
+  struct End {
+    End(TaskRuns& of, uint64_t run) : runs(of), number(run) {}
+    End(const End&) = delete;
+    End& operator=(const End&) = delete;
+    ~End() {
+      const std::lock_guard lock(runs.m_lock);
+      runs.m_done.push_back(number);
+      uv_async_send(&runs.m_ended);
+    }
+    TaskRuns& runs;
+    const uint64_t number;
+  };
+
   void keepLoopAlive() {
     auto* const handle = reinterpret_cast<uv_handle_t*>(&m_ended);
     m_running.empty() ? uv_unref(handle) : uv_ref(handle);
@@ -102,7 +115,7 @@ class TaskRuns {
     for (uint64_t number; runs->takeDone(number);) {
       const auto run = runs->m_running.extract(number);
       runs->keepLoopAlive();
-      run.mapped().callBack(runs->m_isolate);
+      if (run) run.mapped().callBack(runs->m_isolate);  // else there was no thread
     }
   }
 

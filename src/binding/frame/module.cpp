@@ -40,6 +40,14 @@ static Local<String> symbol(Isolate* isolate, const std::string& text) {
   return String::NewFromUtf8(isolate, text.c_str(), v8::NewStringType::kInternalized).ToLocalChecked();
 }
 
+// What console.log, JSON.stringify and copies of an object leave out. Scripts read it by its name.
+static bool isSecret(std::string_view property) {
+  static constexpr std::string_view ends[] = {
+      "Password", "PasswordBase64", "Secret",        "SecretKey",     "AccessKey",          "JsonKey",
+      "HmacKey",  "Token",          "TokenResponse", "Authorization", "AuthorizationHeader"};
+  return std::ranges::any_of(ends, [=](std::string_view end) { return property.ends_with(end); });
+}
+
 // Without a setter, a write would put a plain property in the place of a read-only one.
 static void ignoreWrite(Local<v8::Name>, Local<Value>, const PropertyCallbackInfo<void>&) {}
 
@@ -63,7 +71,8 @@ static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) 
 
   for (const Row& row : def.rows) {
     if (row.get) {
-      instance->SetNativeDataProperty(symbol(isolate, row.name), row.get, row.put ? row.put : ignoreWrite);
+      instance->SetNativeDataProperty(symbol(isolate, row.name), row.get, row.put ? row.put : ignoreWrite, {},
+                                      isSecret(row.name) ? v8::DontEnum : v8::None);
       continue;
     }
     // The name of the method goes with both callbacks, for the log.
@@ -80,14 +89,45 @@ static Local<FunctionTemplate> makeClass(Isolate* isolate, const ClassDef& def) 
   return type;
 }
 
-static std::string methodName(const FunctionCallbackInfo<Value>& info) {
+std::string methodName(const FunctionCallbackInfo<Value>& info) {
   return *String::Utf8Value(info.GetIsolate(), info.Data());
 }
 
+// A base that several classes share has no name of its own.
+const char* className(int id) {
+  const auto def = std::ranges::find(classes(), id, &ClassDef::id);
+  return def == classes().end() ? "" : def->name;
+}
+
+static std::string placeOf(int classId, const std::string& member) {
+  const std::string name = className(classId);
+  return name.empty() ? member : name + "." + member;
+}
+
+bool refuseArguments(const FunctionCallbackInfo<Value>& info, int classId, int count) {
+  return typeError(info.GetIsolate(), ("Wrong number of arguments: " + placeOf(classId, methodName(info)) + " takes " +
+                                       std::to_string(count) + ", not " + std::to_string(info.Length()))
+                                          .c_str());
+}
+
+static bool refuse(Isolate* isolate, const std::string& place) {
+  const std::string complaint = std::exchange(environment->complaint, {});
+  const char* const mark = strchr(complaint.c_str(), '%');
+  if (!mark) return false;
+  std::string message(complaint.c_str(), mark);
+  return typeError(isolate, message.append(place).append(mark + 1).c_str());
+}
+
+bool refuseArgument(const FunctionCallbackInfo<Value>& info, int classId, int number) {
+  return refuse(info.GetIsolate(), "argument " + std::to_string(number) + " of " + placeOf(classId, methodName(info)));
+}
+
+bool refuseValue(Local<v8::Name> property, const PropertyCallbackInfo<void>& info, int classId) {
+  return refuse(info.GetIsolate(), placeOf(classId, *String::Utf8Value(info.GetIsolate(), property)));
+}
+
 void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument) {
-  const auto def = std::ranges::find(classes(), classId, &ClassDef::id);
-  // A base that several classes share has no name of its own.
-  if (def == classes().end() || !mayHoldNul(def->name, methodName(info), argument)) {
+  if (!mayHoldNul(className(classId), methodName(info), argument)) {
     throw std::invalid_argument("Argument " + std::to_string(argument) + " holds a NUL character.");
   }
 }

@@ -88,6 +88,13 @@ constexpr bool hasEventsIn(Types<R, P...>) {
   return hasEvents<P...>;
 }
 
+std::string methodName(const FunctionCallbackInfo<Value>& info);
+
+// Throw a TypeError that names the place, unless the script's own code has thrown. Always false.
+bool refuseArguments(const FunctionCallbackInfo<Value>& info, int classId, int count);
+bool refuseArgument(const FunctionCallbackInfo<Value>& info, int classId, int number);  // counted from 1
+bool refuseValue(Local<v8::Name> property, const PropertyCallbackInfo<void>& info, int classId);
+
 // Logs why a public method did not return.
 void logException(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
 void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
@@ -112,11 +119,11 @@ struct Bind {
   }
   template <auto M>  // a number below 0 is a failure
   static constexpr Row count(const char* name) {
-    return row<M, Flag::Count, Res::Count>(name);
+    return row<M, Flag::Count, Res::Status>(name);
   }
-  template <auto M>  // the same, but only in a task
-  static constexpr Row taskCount(const char* name) {
-    return row<M, Flag::Answer, Res::Count>(name);
+  template <auto M>  // the bool says whether the call succeeded, but only a task tells so
+  static constexpr Row taskStatus(const char* name) {
+    return row<M, Flag::Answer, Res::Status>(name);
   }
   template <auto M>  // the script gets no result
   static constexpr Row call(const char* name) {
@@ -160,11 +167,13 @@ struct Bind {
 
   template <class... P>
   static bool convert(const FunctionCallbackInfo<Value>& info, std::tuple<Arg<P>...>& args, int& withNul) {
-    if (info.Length() != (0 + ... + Input<P>)) return typeError(info.GetIsolate(), "Wrong number of arguments");
+    if (constexpr int count = (0 + ... + Input<P>); info.Length() != count) {
+      return refuseArguments(info, classId<Own>, count);
+    }
     int i = 0;
     const auto one = [&]<class A>(A& arg) {
       if constexpr (requires { arg.get(info.GetIsolate(), info[0]); }) {
-        if (!arg.get(info.GetIsolate(), info[i++])) return false;
+        if (!arg.get(info.GetIsolate(), info[i++])) return refuseArgument(info, classId<Own>, i);
         if constexpr (requires { arg.holdsNul; }) {
           if (arg.holdsNul) withNul |= 1 << i;
         }
@@ -324,7 +333,7 @@ struct Bind {
       info.GetReturnValue().SetNull();
       return logException(info, wrap->pub);
     }
-    task->setTaskFunction(wrap->pub, taskFunction<M, res>);
+    task->setTaskFunction(wrap->pub->planTask(methodName(info), task->getIntArg(0)), taskFunction<M, res>);
     logAsyncCall(info, wrap->pub);
     giveValue(info.GetIsolate(), info.GetReturnValue(), task.release());
   }
@@ -343,6 +352,7 @@ struct Bind {
     Wrap* wrap = unwrap(holderOf(info));
     if (!wrap->pub) return;
     Own& own = *static_cast<Own*>(wrap->pub);
+    const _qxLogger::Untouched logs;  // console.log reads all properties
     try {
       if constexpr (sizeof...(P) == 0) {
         giveValue(info.GetIsolate(), info.GetReturnValue(), std::invoke(callable<Get>(), own));
@@ -356,15 +366,16 @@ struct Bind {
   }
 
   template <auto Put>
-  static void putProperty(Local<v8::Name>, Local<Value> value, const PropertyCallbackInfo<void>& info) {
-    writeProperty<Put>(value, info, TypesOf<Put>());
+  static void putProperty(Local<v8::Name> name, Local<Value> value, const PropertyCallbackInfo<void>& info) {
+    writeProperty<Put>(name, value, info, TypesOf<Put>());
   }
   template <auto Put, class R, class P>
-  static void writeProperty(Local<Value> value, const PropertyCallbackInfo<void>& info, Types<R, P>) {
+  static void writeProperty(Local<v8::Name> name, Local<Value> value, const PropertyCallbackInfo<void>& info,
+                            Types<R, P>) {
     Wrap* wrap = unwrap(holderOf(info));
     if (!wrap->pub) return;
     Arg<P> arg;
-    if (!arg.get(info.GetIsolate(), value)) return;
+    if (!arg.get(info.GetIsolate(), value)) return void(refuseValue(name, info, classId<Own>));
     if constexpr (requires { arg.holdsNul; }) {
       if (arg.holdsNul) return void(typeError(info.GetIsolate(), "A text with a NUL character cannot be set here"));
     }
@@ -372,6 +383,7 @@ struct Bind {
       std::invoke(callable<Put>(), *static_cast<Own*>(wrap->pub), arg.ref());
     } catch (...) {  // out of memory: the property keeps its value
     }
+    reportBytes(info.GetIsolate(), wrap);
   }
 
   // The JavaScript object goes on with the object that a task made, which the task keeps as well.

@@ -264,7 +264,9 @@ class Parser {
                                       Candidates& found) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
-    const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice);
+    // In large flat areas the few bytes that differ cost far more than the average.
+    constexpr uint32_t kFlat = 8;
+    const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice) && bytePrice > kFlat;
     if (onlyLong) {
       const uint32_t room = std::min(Candidates::kRoom, stop - start + kMaxMatch) + kLanes;
       for (int16_t* const offsets : found.shortOffsets) std::fill_n(offsets, room, Candidates::kNone);

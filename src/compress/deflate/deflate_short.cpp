@@ -26,9 +26,10 @@ static_assert(LastPlaces::kMaxTables <= kChoiceMask);
 
 bool ShortMatcher::suits(uint32_t position, uint32_t stop, int level, const TokenRun& run) const {
   constexpr uint32_t kWorthwhile = 8192;  // to enter what came before
+  constexpr uint32_t kFlat = 8;           // the few bytes that differ cost far more than the average
   const uint32_t price = run.forecast.literalPrice;
   const bool areShort = run.forecast.matchesPerLong >= (price < kDearBytes ? 16 : 4);
-  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 : areShort) &&
+  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 || price <= kFlat : areShort) &&
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 

@@ -13,9 +13,8 @@ namespace tolvane {
 // Whether a bool or a number that a method returns also tells if the call succeeded. Texts, bytes and objects always
 // do.
 enum class Res {
-  Status,  // a bool does
-  Answer,  // a bool is the answer to a question
-  Count    // a number does when it is not negative
+  Status,  // false and negative numbers stand for a failure
+  Answer   // to a question
 };
 
 template <class P>
@@ -63,7 +62,7 @@ bool runTaskCall(R (C::*method)(P...), ClsBase* caller, ClsTask& task) {
   } else if constexpr (std::is_same_v<R, uint32_t>) {
     task.setULongResult(result);
   } else if constexpr (std::is_same_v<R, int32_t>) {
-    K == Res::Count ? task.setIntResultWithStatus(result) : task.setIntResult(result);
+    K == Res::Answer ? task.setIntResult(result) : task.setIntResultWithStatus(result);
   } else {
     static_assert(std::is_same_v<R, bool>, "a task cannot keep a result of this type");
     K == Res::Answer ? task.setBoolResultNoStatus(result) : task.setBoolResult(result);

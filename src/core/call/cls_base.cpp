@@ -89,6 +89,8 @@ void ClsBase::SleepMs(int32_t ms) {
     sleepMs(uint32_t(std::min(rest, kMsBetweenLooks)));
 }
 
+TaskPlan ClsBase::planTask(std::string_view, int32_t) { return this; }
+
 bool ClsBase::toXString(XString& out) {
   out.clear();
   return false;

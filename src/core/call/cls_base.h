@@ -22,14 +22,17 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "core/bytes/kept.h"
 #include "core/log/logger.h"
 #include "core/object/object.h"
+#include "core/object/ref.h"
 
 namespace tolvane {
 
 class _qxCharset;
+struct TaskPlan;
 
 class ClsBase : public RefCountedObject {
  public:
@@ -78,6 +81,8 @@ class ClsBase : public RefCountedObject {
   virtual bool toXString(XString& out);            // the text form of the object, if it has one
   virtual int64_t heapBytes() const { return 0; }  // for the garbage collector, which may ask at any time
   virtual void releaseResources() {}               // closes connections and drops loaded content
+  // How a task is to run that makes this call. The number is the first argument, if that is one.
+  virtual TaskPlan planTask(std::string_view method, int32_t number);
   uint32_t getClassCode() const { return m_classCode; }
 
   // A call's log where a MethodFrame does not fit. The caller holds the lock.
@@ -125,6 +130,19 @@ class ClsBase : public RefCountedObject {
   uint32_t m_openFrames = 0;
   std::unique_ptr<std::string> m_uncommonOptions;
   std::atomic<TolvaneObject*> m_waitingCalls{nullptr};  // made by the first WaitingFrame
+};
+
+// Tasks of one object run one after the other, in the order in which the script has run them. What can go on beside each
+// other has lines of its own, or none.
+struct TaskPlan {
+  static constexpr int64_t kAtOnce = 0, kInTurn = 1, kSending = 2, kReceiving = 3;  // and higher ones
+
+  TaskPlan(ClsBase* of = nullptr, int64_t in = kInTurn, bool forSomebody = false)
+      : object(of), line(in), listens(forSomebody) {}
+
+  Ref<ClsBase> object;
+  int64_t line;
+  bool listens;  // waits for somebody to speak, perhaps for days
 };
 
 class MethodFrame {

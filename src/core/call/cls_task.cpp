@@ -1,8 +1,13 @@
 #include "core/call/cls_task.h"
 
+#include <chrono>
 #include <new>
+#include <optional>
 
 #include "core/call/waiting_frame.h"
+#include "platform/file_api.h"
+#include "platform/system.h"
+#include "platform/working_directory.h"
 
 namespace tolvane {
 
@@ -50,12 +55,18 @@ void _clsTaskBase::put_VerboseLogging(bool on) {
   ClsBase::put_VerboseLogging(on);
 }
 
-std::unique_lock<std::mutex> _clsTaskBase::lockRun() {
-  std::unique_lock lock(m_runLock, std::try_to_lock);
-  if (!lock) {
-    const WaitsForTask waits;
-    const LocksLent lent;
-    lock.lock();
+_clsTaskBase::RunLock _clsTaskBase::lockRun() {
+  RunLock lock(m_runLock, std::try_to_lock);
+  if (lock && m_status != kQueued) return lock;
+  const WaitsForTask waits;
+  const LocksLent lent;
+  while (!lock || m_status == kQueued) {
+    if (lock) {
+      lock.unlock();
+      sleepMs(1);
+    }
+    if (hostIsEnding && hostIsEnding()) Cancel();
+    [[maybe_unused]] const bool isLocked = lock.try_lock_for(std::chrono::milliseconds(50));
   }
   return lock;
 }
@@ -66,8 +77,19 @@ int32_t _clsTaskBase::idOfRunOnThisThread() { return currentRunId; }
 
 bool _clsTaskBase::RunSynchronously() {
   const auto running = lockRun();
+  return run(kLoaded);
+}
+
+bool _clsTaskBase::runQueued() {
+  const std::lock_guard running(m_runLock);
+  return run(kQueued);
+}
+
+bool _clsTaskBase::beginRun(Status from) { return m_status.compare_exchange_strong(from, kRunning); }
+
+bool _clsTaskBase::run(Status from) {
   const LogContextExitor context(*this, "RunSynchronously");
-  if (m_status != kLoaded) {
+  if (!beginRun(from)) {
     m_log.LogError(m_notLoadedError);
     m_log.LogData("taskState", statusText(m_status));
     return false;
@@ -78,9 +100,29 @@ bool _clsTaskBase::RunSynchronously() {
   return ok;
 }
 
-void _clsTaskBase::announceRun() {
-  const std::unique_lock idle(m_runLock, std::try_to_lock);
-  if (idle && m_status == kLoaded) announce(m_taskId);
+bool _clsTaskBase::enqueue(const std::function<bool()>& startThread) {
+  bool isFirst = false;
+  if (const RunLock idle(m_runLock, std::try_to_lock); idle && m_status == kLoaded) {
+    announce(m_taskId);
+    m_status = kQueued;
+    isFirst = true;
+  }
+  if (startThread()) return true;
+  if (isFirst) m_status = kLoaded;
+  return false;
+}
+
+bool _clsTaskBase::Cancel() {
+  m_log.beginMethod("Cancel");
+  const bool isLive = isRunning("currentTaskStatus", m_log);
+  m_log.endMethod(_qxLogger::Outcome::Silent);
+  if (!isLive) return false;
+  if (Status queued = kQueued; m_status.compare_exchange_strong(queued, kCanceled)) {
+    dropWaiting(this);
+  } else {
+    stopRun();
+  }
+  return true;
 }
 
 bool _clsTaskBase::isRunning(const char* tag, LogBase& log) const {
@@ -118,10 +160,11 @@ void ClsTask::pushBinaryArg(const DataBuffer& bytes) {
 
 void ClsTask::pushObjectArg(ClsBase* object) { m_args.emplace_back(Ref(object)); }
 
-void ClsTask::setTaskFunction(ClsBase* caller, TaskFunction function) {
-  m_caller = Ref(caller);
+void ClsTask::setTaskFunction(TaskPlan plan, TaskFunction function) {
+  m_plan = std::move(plan);
+  m_directory = currentDirectory();
   m_function = function;
-  m_status = m_caller ? kLoaded : kEmpty;
+  m_status = m_plan.object ? kLoaded : kEmpty;
 }
 
 template <class T>
@@ -258,7 +301,9 @@ void ClsTask::get_ResultErrorText(XString& out) {
   StringBuffer text;
   {
     std::lock_guard guard(m_callLogLock);
-    if (!m_callLogText.empty())
+    if (m_status == kCanceled)
+      text.setString("The task was canceled before it began.\n");
+    else if (!m_callLogText.empty())
       text.setString(m_callLogText);
     else if (get_Finished())
       m_callLog.renderText(text);
@@ -281,6 +326,8 @@ void ClsTask::announce(int32_t runId) {
 bool ClsTask::callFunction(ClsBase& caller, LogBase& log) {
   bool called = false;
   _qxLogger::Capture capture(caller.m_log, m_callLog, m_callLogLock);
+  std::optional<OwnDirectory> directory;
+  if (m_directory != currentDirectory()) directory.emplace(m_directory);
   try {
     called = m_function(&caller, this);
   } catch (const std::exception& e) {
@@ -298,14 +345,13 @@ bool ClsTask::callFunction(ClsBase& caller, LogBase& log) {
 bool ClsTask::runTask(LogBase& log) {
   if (log.m_verboseLogging) log.LogInfo("About to call task function...");
   m_taskSuccess = false;
-  if (!m_caller || !m_function) {
+  if (!m_plan.object || !m_function) {
     log.LogError("Internal error -- missing caller object or async function.");
+    m_status = kAborted;
     return false;
   }
-  m_event.requestAbort(false);
-  m_status = kRunning;
   setResult({});
-  const bool called = callFunction(*m_caller, log);
+  const bool called = callFunction(*m_plan.object, log);
   const auto* answer = std::get_if<bool>(&m_result);
   const bool aborted = m_event.abortRequested();
   m_taskSuccess = called && (answer ? *answer : m_resultHasStatus ? m_resultStatus : !aborted);
@@ -314,12 +360,14 @@ bool ClsTask::runTask(LogBase& log) {
   return called;
 }
 
-bool ClsTask::Cancel() {
-  m_log.beginMethod("Cancel");
-  const bool running = isRunning("currentTaskStatus", m_log);
-  if (running) m_event.requestAbort();
-  m_log.endMethod(_qxLogger::Outcome::Silent);
-  return running;
+// Again, perhaps: a chain that got one more task runs all of them.
+bool ClsTask::runInChain(const std::atomic<bool>& isCanceled, LogBase& log) {
+  m_event.requestAbort(false);
+  m_status = kQueued;
+  const PlaceHolder turn(place(), [&] { return isCanceled || m_status != kQueued; });
+  const std::lock_guard running(m_runLock);
+  if (isCanceled && Cancel()) return false;
+  return beginRun(kQueued) && runTask(log);
 }
 
 // --- ClsTaskChain ---
@@ -344,6 +392,7 @@ bool ClsTaskChain::Append(ClsTask* task) {
   }
   m_tasks.emplace_back(task);
   if (m_announced) task->announce(get_TaskId());
+  m_isCanceled = false;
   m_status = kLoaded;
   return true;
 }
@@ -362,17 +411,12 @@ int32_t ClsTaskChain::get_NumTasks() {
 }
 
 bool ClsTaskChain::runTask(LogBase& log) {
-  m_status = kRunning;
   m_announced = false;
   for (const Ref<ClsTask>& task : m_tasks) {
-    const auto running = task->lockRun();
     m_current = task.get();
-    if (!task->runTask(log)) {
-      log.LogInfo("Task chain internal failure.");
-      m_status = kAborted;
-      return false;
-    }
-    if (m_stopOnFailedTask && task->m_resultHasStatus && !task->m_resultStatus) {
+    const bool called = task->runInChain(m_isCanceled, log);
+    if (!called && !task->get_Finished()) log.LogInfo("Task chain internal failure.");
+    if (!called || m_isCanceled || (m_stopOnFailedTask && task->hasFailed())) {
       m_status = kAborted;
       return false;
     }
@@ -381,13 +425,9 @@ bool ClsTaskChain::runTask(LogBase& log) {
   return true;
 }
 
-bool ClsTaskChain::Cancel() {
-  m_log.beginMethod("Cancel");
-  const bool running = isRunning("initialTaskStatus", m_log);
-  m_log.endMethod(_qxLogger::Outcome::Silent);
-  if (!running) return false;
-  ClsTask* task = m_current;
-  return !task || task->Cancel();
+void ClsTaskChain::stopRun() {
+  m_isCanceled = true;
+  if (ClsTask* task = m_current) task->Cancel();
 }
 
 }  // namespace tolvane

@@ -16,6 +16,7 @@
 #include "core/call/cls_base.h"
 #include "core/call/progress.h"
 #include "core/object/ref.h"
+#include "core/object/threads.h"
 #include "core/string/xstring.h"
 
 namespace tolvane {
@@ -50,27 +51,36 @@ class _clsTaskBase : public ClsBase {
   void put_VerboseLogging(bool on);  // waits, since the run reads it
 
   bool RunSynchronously();  // once only
-  // It was handed to another thread, which begins some time later. What has to know of it at once is told here.
-  void announceRun();
+  // The same on another thread, which calls runQueued some time later. False when there is none.
+  bool enqueue(const std::function<bool()>& startThread);
+  bool runQueued();
+  virtual WorkPlace place() const { return {this}; }
+  virtual ThreadKind threadKind() const { return ThreadKind::Task; }
   static int32_t idOfRunOnThisThread();  // the TaskId of the chain, or of a task that runs by itself; else 0
-  /// Asks the running call to stop; false when nothing runs.
-  virtual bool Cancel() = 0;  // asks a running call to stop; false when nothing runs
+  /// Asks the running call to stop, or takes back one that waits for its turn; false when there is none.
+  bool Cancel();
 
  protected:
   struct QuestionFrame;
   explicit _clsTaskBase(const char* notLoadedError);
-  // Held for a whole run, and so by whatever waits for its end. The object's own lock is never held for long.
-  [[nodiscard]] std::unique_lock<std::mutex> lockRun();
-  virtual bool runTask(LogBase& log) = 0;  // with that lock
-  virtual void announce(int32_t runId) = 0;
+  // Held for a whole run, and so by whatever waits for its end, also of one that has not begun yet. The object's own lock
+  // is never held for long.
+  using RunLock = std::unique_lock<std::timed_mutex>;
+  [[nodiscard]] RunLock lockRun();
+  bool beginRun(Status from);                // with that lock. False: it has another status
+  virtual bool runTask(LogBase& log) = 0;    // with that lock
+  virtual void stopRun() = 0;                // from any thread
+  virtual void announce(int32_t runId) = 0;  // tells at once who has to know of a run that begins some time later
   bool isRunning(const char* tag, LogBase& log) const;  // logs the status under the tag
 
   std::atomic<Status> m_status{kEmpty};
+  std::timed_mutex m_runLock;
 
  private:
+  bool run(Status from);
+
   const char* m_notLoadedError;
   int32_t m_taskId;
-  std::mutex m_runLock;
   std::string m_userData;
 };
 
@@ -93,7 +103,7 @@ class ClsTask : public _clsTaskBase {
   void pushStringArg(const XString& text);
   void pushBinaryArg(const DataBuffer& bytes);
   void pushObjectArg(ClsBase* object);
-  void setTaskFunction(ClsBase* caller, TaskFunction function);
+  void setTaskFunction(TaskPlan plan, TaskFunction function);
   void onAnnouncement(std::function<void(int32_t runId)> tell) { m_tellOfRun = std::move(tell); }
 
   // For the task function: arguments from 0 on. An argument of another kind reads as 0, false, empty or null.
@@ -115,7 +125,8 @@ class ClsTask : public _clsTaskBase {
   void setBinaryResult(bool ok, DataBuffer& bytes);  // takes the bytes
   void setObjectResult(ClsBase* object);             // takes the caller's reference
 
-  bool Cancel() override;
+  WorkPlace place() const override { return {this, m_plan.object.get(), m_plan.line}; }
+  ThreadKind threadKind() const override { return m_plan.listens ? ThreadKind::Listener : ThreadKind::Task; }
 
   /// What the call has given, if that is true or false.
   bool GetResultBool();
@@ -158,14 +169,18 @@ class ClsTask : public _clsTaskBase {
   ClsTask();
   ~ClsTask() override;
   bool runTask(LogBase& log) override;
+  void stopRun() override { m_event.requestAbort(); }
   void announce(int32_t runId) override;
+  bool runInChain(const std::atomic<bool>& isCanceled, LogBase& log);
+  bool hasFailed() const { return m_status != kCompleted || (m_resultHasStatus && !m_resultStatus); }
   template <class T>
   const T* arg(int i) const;
   bool callFunction(ClsBase& caller, LogBase& log);
   void setResult(_qxTaskArg&& value);
   void setStatusResult(_qxTaskArg&& value, bool ok);
 
-  Ref<ClsBase> m_caller;
+  TaskPlan m_plan;
+  std::string m_directory;  // for relative paths
   TaskFunction m_function = nullptr;
   std::function<void(int32_t)> m_tellOfRun;
   std::vector<_qxTaskArg> m_args;
@@ -196,17 +211,18 @@ class ClsTaskChain : public _clsTaskBase {
   /// The tasks behind one that fails are not run, as at first.
   bool get_StopOnFailedTask() const { return m_stopOnFailedTask; }
   void put_StopOnFailedTask(bool stop) { m_stopOnFailedTask = stop; }
-  bool Cancel() override;
 
  private:
   ClsTaskChain();
   ~ClsTaskChain() override;
   bool runTask(LogBase& log) override;
+  void stopRun() override;
   void announce(int32_t runId) override;
 
   std::atomic<bool> m_stopOnFailedTask{true};
   std::vector<Ref<ClsTask>> m_tasks;
   bool m_announced = false;
+  std::atomic<bool> m_isCanceled{false};
   std::atomic<ClsTask*> m_current{nullptr};  // runs now, or ran last
 };
 

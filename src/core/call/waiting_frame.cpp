@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/log/refuse.h"
+#include "core/object/threads.h"
 #include "platform/socket_api.h"
 
 namespace tolvane {
@@ -84,10 +85,12 @@ class WaitingCalls : public TolvaneObject {
 void ClsBase::put_AbortCurrent(bool abort) {
   m_log.m_abortCurrent = abort;
   if (m_waitingCalls.load()) WaitingCalls::of(m_waitingCalls).abort(abort);
+  if (abort) stopWorkFor(this);
 }
 
 void ClsBase::endWaits() {
   if (m_waitingCalls.load()) WaitingCalls::of(m_waitingCalls).abort(true);
+  stopWorkFor(this);  // what waits for its turn was meant for the connection that ends now
 }
 
 WaitingFrame::WaitingFrame(ClsBase& object, const char* method, ProgressEvent* events, int64_t totalAmount)

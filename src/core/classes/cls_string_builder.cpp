@@ -89,12 +89,15 @@ int32_t ClsStringBuilder::get_Length() {
   return static_cast<int32_t>(m_countedUnits);
 }
 
-bool ClsStringBuilder::Append(const XString& value) {
-  return add([&](XString& text) { return text.appendX(value); });
-}
+bool ClsStringBuilder::Append(const XString& value) { return appendUtf8(value.view()); }
 
 bool ClsStringBuilder::appendUtf8(std::string_view value) {
-  return add([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
+  return add([&](XString& text) {
+    bool ok = text.appendUtf8N(value.data(), value.size());
+    for (size_t i = value.size(); ok && i > 0 && value[i - 1] == '\0'; --i)  // which are no terminators here
+      ok = text.getUtf8Sb_rw().appendChar('\0');
+    return ok;
+  });
 }
 
 bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }
@@ -129,7 +132,7 @@ void ClsStringBuilder::SecureClear() { edit(&XString::secureClear); }
 
 bool ClsStringBuilder::GetAsString(XString& out) {
   const CritSecExitor lock(this);
-  return out.setFromSbUtf8(wholeText().getUtf8Sb());
+  return out.copyFromX(wholeText());
 }
 
 bool ClsStringBuilder::Contains(const XString& part, bool caseSensitive) {

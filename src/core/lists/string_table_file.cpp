@@ -10,6 +10,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
+#include "io/file_sys.h"
 #include "platform/system.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
@@ -124,9 +125,7 @@ bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBas
       return refuse(kept, charset, log);
     }
   }
-  if (replaceFile(path.getUtf8(), bytes.view())) return true;
-  log.LogLastWindowsError();
-  return false;
+  return FileSys::writeFileDb(path.getUtf8(), bytes, &log);
 }
 
 }  // namespace tolvane

@@ -57,7 +57,7 @@ bool _qxLogger::saveXmlToFile(const char* path) {
 }
 
 bool _qxLogger::LogError(const char* text) {
-  if (m_nullLogging || !text) return true;
+  if (isOff() || !text) return true;
   Guard guard(*this);
   m_tree.addError(text);
   if (m_debugPath) writeDebugLine(text);
@@ -65,7 +65,7 @@ bool _qxLogger::LogError(const char* text) {
 }
 
 bool _qxLogger::LogInfo(const char* text) {
-  if (m_nullLogging || !text) return true;
+  if (isOff() || !text) return true;
   Guard guard(*this);
   m_tree.addInfo(text);
   if (m_debugPath) writeDebugLine(text);
@@ -73,6 +73,7 @@ bool _qxLogger::LogInfo(const char* text) {
 }
 
 bool _qxLogger::clearLog() {
+  if (s_untouched) return true;
   Guard guard(*this);
   m_tree.reset();
   m_debugDepth = 0;
@@ -80,7 +81,7 @@ bool _qxLogger::clearLog() {
 }
 
 bool _qxLogger::EnterContext(const char* name) {
-  if (m_nullLogging) return true;
+  if (isOff()) return true;
   if (!name) name = "";
   Guard guard(*this);
   m_tree.enterContext(name, tickIf(m_verboseLogging));
@@ -90,7 +91,7 @@ bool _qxLogger::EnterContext(const char* name) {
 }
 
 bool _qxLogger::LeaveContext() {
-  if (m_nullLogging) return true;
+  if (isOff()) return true;
   Guard guard(*this);
   leave();
   return true;
@@ -108,7 +109,7 @@ void _qxLogger::leave() {
 }
 
 bool _qxLogger::LogData(const char* tag, const char* value) {
-  if (m_nullLogging) return true;
+  if (isOff()) return true;
   if (!value) value = "(NULL)";
   std::string_view name = tag ? tag : "";
   const size_t first = name.find_first_not_of(" \t\r\n");
@@ -127,6 +128,7 @@ bool _qxLogger::LogData(const char* tag, const char* value) {
 }
 
 void _qxLogger::beginMethod(const char* name) {
+  if (s_untouched) return;
   m_abortCurrent.store(false, std::memory_order_relaxed);
   begin(name, m_verboseLogging ? LogHeader::Verbose : LogHeader::Full);
 }
@@ -134,6 +136,7 @@ void _qxLogger::beginMethod(const char* name) {
 void _qxLogger::beginLightMethod(const char* name) { begin(name, LogHeader::Version); }
 
 void _qxLogger::begin(const char* name, LogHeader header) {
+  if (s_untouched) return;
   Guard guard(*this);
   m_tree.reset();
   m_debugDepth = 0;
@@ -146,7 +149,7 @@ void _qxLogger::begin(const char* name, LogHeader header) {
 }
 
 void _qxLogger::endMethod(Outcome outcome) {
-  if (m_nullLogging) return;
+  if (isOff()) return;
   Guard guard(*this);
   if (outcome != Outcome::Silent) {
     const std::string_view text = outcome == Outcome::Success ? "Success."sv : "Failed."sv;
@@ -157,12 +160,14 @@ void _qxLogger::endMethod(Outcome outcome) {
 }
 
 void _qxLogger::noteLightMethod(const char* name) {
+  if (s_untouched) return;
   if (m_verboseLogging || m_nullLogging || m_debugPath) return beginLightMethod(name);
   m_notedMethodEnded.store(false, std::memory_order_relaxed);
   m_notedMethod.store(name, std::memory_order_release);
 }
 
 void _qxLogger::endNotedMethod() {
+  if (s_untouched) return;
   if (!m_notedMethod.load(std::memory_order_relaxed) || capture) return endMethod(Outcome::Silent);
   m_notedMethodEnded.store(true, std::memory_order_relaxed);
 }
@@ -197,7 +202,7 @@ void _qxLogger::setDebugLogFilePath(const char* path) {
 }
 
 void _qxLogger::moveTree(_qxLogger& destination, _qxLogger& source) {
-  if (&destination == &source) return;
+  if (&destination == &source || s_untouched) return;
   std::scoped_lock guard(destination.m_lock, source.m_lock);
   destination.enterNotedMethod();
   source.enterNotedMethod();

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "core/log/error_log.h"
 #include "core/log/log_base.h"
@@ -33,6 +34,18 @@ class _qxLogger : public LogBase {
   // tree gets it when somebody writes or reads.
   void noteLightMethod(const char* name);
   void endNotedMethod();
+
+  // For a scope in which this thread reads properties: they leave all logs, and a pending abort, as they are.
+  class Untouched {
+   public:
+    Untouched() : m_before(std::exchange(s_untouched, true)) {}
+    Untouched(const Untouched&) = delete;
+    Untouched& operator=(const Untouched&) = delete;
+    ~Untouched() { s_untouched = m_before; }
+
+   private:
+    const bool m_before;
+  };
 
   void setRootName(const char* name);  // before clearLog
   std::string getDebugLogFilePath();
@@ -77,6 +90,8 @@ class _qxLogger : public LogBase {
   };
   class Guard;
 
+  static inline thread_local constinit bool s_untouched = false;
+  bool isOff() const { return m_nullLogging || s_untouched; }
   void enterNotedMethod();
   void begin(const char* name, LogHeader header);
   void leave();

@@ -1,11 +1,10 @@
 #include "core/object/threads.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
-#include <memory>
+#include <map>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -16,39 +15,61 @@ namespace tolvane {
 using namespace std::chrono_literals;
 using Owner = uint64_t;
 
-namespace {
-
 struct Job {
   ThreadKind kind;
-  std::function<void()> work, stop;
+  std::function<void()> work, stop;  // without work a PlaceHolder is all that there is
   Owner owner;
+  WorkPlace place;
+  uint64_t number = 0;  // in the order of the starts
+  bool takesTurn = false, hasPlace = false;
 };
-using JobRef = std::shared_ptr<Job>;
 
-// What a job holds may be public objects, whose ends can do anything. So nothing of it is let go under the lock.
+namespace {
+
+using JobRef = std::shared_ptr<Job>;
+using Jobs = std::vector<JobRef>;
 
 thread_local constinit Owner thisOwner = 0;
+thread_local constinit uint64_t thisNumber = 0;  // of the job that this thread does; 0: it does none
 
+// What a job holds may be public objects, whose ends can do anything. So nothing of it is let go under the lock.
 class Home {
  public:
-  bool start(JobRef job);
+  bool start(const JobRef& job);
   void stop(Owner owner);
+  void stopFor(const void* object);
+  void drop(const void* task);
+  void waitForPlace(const JobRef& job, const std::function<bool()>& isOver);
+  void leavePlace(const JobRef& job);
   int count() {
     const std::lock_guard lock(m_lock);
     return int(m_running.size());
   }
 
  private:
-  bool isFull() const { return m_numTasks >= maxTaskThreads; }
-  void begin(JobRef job);
+  using Line = std::pair<const void*, int64_t>;
+  static Line lineOf(const Job& job) { return {job.place.object, job.place.line}; }
   void live();
+
+  // With the lock.
+  bool isFull() const { return m_numTurns >= maxTaskThreads; }
+  bool takePlace(const JobRef& job);
+  void freePlace(const Job& job);
+  bool admit(const JobRef& job);
+  bool begin(const JobRef& job);
+  void beginWaiting();
   void end(const JobRef& job);
+  template <class Which>
+  Jobs takeWaiting(Which which);
 
   std::mutex m_lock;
   std::condition_variable m_newJob, m_jobEnded;
-  std::vector<JobRef> m_running;  // and those that a thread is about to take
-  std::deque<JobRef> m_ready, m_waiting;
-  int m_numTasks = 0, m_numIdle = 0;
+  Jobs m_running;                              // and those that a thread is about to take
+  std::deque<JobRef> m_ready;                  // idle threads take these
+  std::deque<JobRef> m_waiting;                // for a turn
+  std::map<Line, std::deque<JobRef>> m_lines;  // each with those behind the one that has the place
+  int m_numTurns = 0, m_numListeners = 0, m_numIdle = 0;
+  uint64_t m_lastNumber = 0;
 };
 
 // It is never destroyed, since threads may outlive everything else.
@@ -57,38 +78,84 @@ Home& home() {
   return *only;
 }
 
-// With the lock. Idle threads take the jobs that are ready.
-void Home::begin(JobRef job) {
-  m_numTasks += job->kind == ThreadKind::Task;
-  m_running.push_back(job);
-  m_ready.push_back(std::move(job));
+// ---- places ----
+
+bool Home::takePlace(const JobRef& job) {
+  job->number = ++m_lastNumber;
+  if (job->place.line == 0) return job->hasPlace = true;
+  const auto [line, isFree] = m_lines.try_emplace(lineOf(*job));
+  if (!isFree) line->second.push_back(job);
+  return job->hasPlace = isFree;
 }
 
-bool Home::start(JobRef job) {
+void Home::freePlace(const Job& job) {
+  if (job.place.line == 0) return;
+  const auto line = m_lines.find(lineOf(job));
+  if (line->second.empty()) return void(m_lines.erase(line));
+  const JobRef next = std::move(line->second.front());
+  line->second.pop_front();
+  next->hasPlace = true;
+  if (next->work && !admit(next)) m_waiting.push_back(next);
+}
+
+void Home::waitForPlace(const JobRef& job, const std::function<bool()>& isOver) {
+  std::unique_lock lock(m_lock);
+  if (takePlace(job)) return;
+  while (!job->hasPlace && !isOver()) m_jobEnded.wait_for(lock, 20ms);
+  if (!job->hasPlace) std::erase(m_lines[lineOf(*job)], job);
+}
+
+void Home::leavePlace(const JobRef& job) {
   const std::lock_guard lock(m_lock);
-  if (job->kind == ThreadKind::Task && isFull()) {
-    m_waiting.push_back(std::move(job));
-    return true;
+  if (job->hasPlace) freePlace(*job);
+  m_jobEnded.notify_all();
+}
+
+// ---- threads ----
+
+bool Home::start(const JobRef& job) {
+  const std::lock_guard lock(m_lock);
+  if (!takePlace(job) || admit(job)) return true;
+  freePlace(*job);
+  return false;
+}
+
+// False: the system gives no thread.
+bool Home::admit(const JobRef& job) {
+  constexpr int kMaxListeners = 1000;
+  job->takesTurn =
+      job->kind == ThreadKind::Task || (job->kind == ThreadKind::Listener && m_numListeners >= kMaxListeners);
+  beginWaiting();  // there may be more turns than before
+  if (!job->takesTurn || (m_waiting.empty() && !isFull())) return begin(job);
+  m_waiting.push_back(job);
+  return true;
+}
+
+void Home::beginWaiting() {
+  while (!m_waiting.empty() && !isFull() && begin(m_waiting.front())) m_waiting.pop_front();
+}
+
+bool Home::begin(const JobRef& job) {
+  if (m_numIdle <= int(m_ready.size())) {
+    try {
+      std::thread(&Home::live, this).detach();
+    } catch (const std::system_error&) {
+      return false;
+    }
   }
-  if (m_numIdle > int(m_ready.size())) {
-    begin(std::move(job));
-    m_newJob.notify_one();
-    return true;
-  }
-  try {
-    std::thread(&Home::live, this).detach();
-  } catch (const std::system_error&) {
-    return false;
-  }
-  begin(std::move(job));
+  m_numTurns += job->takesTurn;
+  m_numListeners += job->kind == ThreadKind::Listener;
+  m_running.push_back(job);
+  m_ready.push_back(job);
+  m_newJob.notify_one();
   return true;
 }
 
 // A thread's life. It waits some time for the next job before it ends.
 void Home::live() {
   std::unique_lock lock(m_lock);
+  ++m_numIdle;
   for (;;) {
-    ++m_numIdle;
     const bool found = m_newJob.wait_for(lock, 10s, [this] { return !m_ready.empty(); });
     --m_numIdle;
     if (!found) return;
@@ -96,6 +163,7 @@ void Home::live() {
     m_ready.pop_front();
     lock.unlock();
     thisOwner = job->owner;
+    thisNumber = job->number;
     try {
       job->work();
     } catch (...) {  // the process is somebody else's
@@ -106,36 +174,54 @@ void Home::live() {
     lock.unlock();
     stop = nullptr;
     lock.lock();
+    ++m_numIdle;  // so that it takes what begins now
     end(job);
   }
 }
 
 void Home::end(const JobRef& job) {
   m_running.erase(std::find(m_running.begin(), m_running.end(), job));
-  m_numTasks -= job->kind == ThreadKind::Task;
-  if (!m_waiting.empty() && !isFull()) {  // this thread takes it, if no other one does
-    begin(std::move(m_waiting.front()));
-    m_waiting.pop_front();
-  }
+  m_numTurns -= job->takesTurn;
+  m_numListeners -= job->kind == ThreadKind::Listener;
+  freePlace(*job);
+  beginWaiting();
   m_jobEnded.notify_all();
 }
 
+// ---- ends ----
+
+template <class Which>
+Jobs Home::takeWaiting(Which which) {
+  Jobs taken;
+  const auto takeFrom = [&](std::deque<JobRef>& jobs) {
+    std::erase_if(jobs, [&](const JobRef& job) {
+      const bool isTaken = job->work && which(*job);
+      if (isTaken) taken.push_back(job);
+      return isTaken;
+    });
+  };
+  for (auto& line : m_lines) takeFrom(line.second);
+  takeFrom(m_waiting);
+  for (const JobRef& job : taken) {
+    if (job->hasPlace) freePlace(*job);
+  }
+  return taken;
+}
+
 void Home::stop(Owner owner) {
-  const auto isOurs = [&](const JobRef& job) { return job->owner == owner && job->kind != ThreadKind::Loose; };
+  const auto isOurs = [=](const Job& job) { return job.owner == owner && job.kind != ThreadKind::Loose; };
   std::unique_lock lock(m_lock);
   for (bool running = true; running;) {
-    const auto dropped = std::stable_partition(m_waiting.begin(), m_waiting.end(), std::not_fn(isOurs));
-    std::vector<JobRef> jobs(std::make_move_iterator(dropped), std::make_move_iterator(m_waiting.end()));
-    m_waiting.erase(dropped, m_waiting.end());
+    Jobs dropped = takeWaiting(isOurs);
     std::vector<std::function<void()>> stops;
     running = false;
     for (const JobRef& job : m_running) {
-      if (!isOurs(job)) continue;
+      if (!isOurs(*job)) continue;
       running = true;
       if (job->stop) stops.push_back(job->stop);
     }
     lock.unlock();
-    jobs.clear();
+    dropped.clear();
     for (const auto& stop : stops) stop();
     stops.clear();
     lock.lock();
@@ -143,11 +229,41 @@ void Home::stop(Owner owner) {
   }
 }
 
+void Home::stopFor(const void* object) {
+  std::vector<std::function<void()>> stops;
+  const auto add = [&](const JobRef& job) {
+    const bool wasEarlier = thisNumber == 0 || job->number < thisNumber;
+    if (job->place.object == object && wasEarlier && job->stop) stops.push_back(job->stop);
+  };
+  {
+    const std::lock_guard lock(m_lock);
+    std::ranges::for_each(m_running, add);
+    std::ranges::for_each(m_waiting, add);
+    for (const auto& line : m_lines) std::ranges::for_each(line.second, add);
+  }
+  for (const auto& stop : stops) stop();
+}
+
+void Home::drop(const void* task) {
+  std::unique_lock lock(m_lock);
+  const Jobs dropped = takeWaiting([=](const Job& job) { return job.place.task == task; });
+  lock.unlock();
+}
+
 }  // namespace
 
-bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop) {
-  return home().start(std::make_shared<Job>(Job{kind, std::move(work), std::move(stop), thisOwner}));
+bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop, WorkPlace place) {
+  return home().start(std::make_shared<Job>(Job{kind, std::move(work), std::move(stop), thisOwner, place}));
 }
+
+void stopWorkFor(const void* object) { home().stopFor(object); }
+void dropWaiting(const void* task) { home().drop(task); }
+
+PlaceHolder::PlaceHolder(WorkPlace place, const std::function<bool()>& isOver)
+    : m_job(std::make_shared<Job>(Job{ThreadKind::Helper, {}, {}, thisOwner, place})) {
+  home().waitForPlace(m_job, isOver);
+}
+PlaceHolder::~PlaceHolder() { home().leavePlace(m_job); }
 
 void stopThreads() { home().stop(thisOwner); }
 

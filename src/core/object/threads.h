@@ -10,21 +10,48 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <memory>
 
 namespace tolvane {
 
 enum class ThreadKind : uint8_t {
-  Task,    // a script's. At most maxTaskThreads run at once; the others wait until one has ended
-  Helper,  // begins at once
-  Loose,   // cannot be stopped, like a look-up by the system. So nobody waits for its end, and it touches nothing but
-           // what it brought along
+  Task,      // a script's. At most maxTaskThreads run at once; the others wait until one has ended
+  Listener,  // a script's that waits for somebody to speak. Beyond the first thousand they count as tasks
+  Helper,    // begins at once
+  Loose,     // cannot be stopped, like a look-up by the system. So nobody waits for its end, and it touches nothing but
+             // what it brought along
 };
 
 inline constinit std::atomic<int32_t> maxTaskThreads{100};  // what scripts set as Global.MaxThreads
 
+// Where the work of a task belongs. What shares an object and a line, unless that is 0, is done one after the other in
+// the order in which it was started. It takes no thread before its turn.
+struct WorkPlace {
+  const void* task = nullptr;
+  const void* object = nullptr;
+  int64_t line = 0;
+};
+
 // False when the system gives no thread; nothing is called then. `stop` asks the work to end soon. It may be called
 // several times, also before the work begins, and from any thread. A task that has not begun by then never does.
-bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop = {});
+bool startThread(ThreadKind kind, std::function<void()> work, std::function<void()> stop = {}, WorkPlace place = {});
+
+// Asks the work for this object to stop, if it was started before the work of this thread.
+void stopWorkFor(const void* object);
+void dropWaiting(const void* task);  // which then never begins
+
+// For work that consists of parts, each with a place of its own: holds the place of one for a scope. It waits until
+// those in front have ended, or until the work is to end, which nobody has to tell it.
+class PlaceHolder {
+ public:
+  PlaceHolder(WorkPlace place, const std::function<bool()>& isOver);
+  PlaceHolder(const PlaceHolder&) = delete;
+  PlaceHolder& operator=(const PlaceHolder&) = delete;
+  ~PlaceHolder();
+
+ private:
+  const std::shared_ptr<struct Job> m_job;
+};
 
 // Ends the threads that work for this JavaScript thread, and waits for them. Lend your locks meanwhile.
 void stopThreads();

@@ -39,7 +39,7 @@ bool ClsHttpRequest::GenerateRequestFile(const XString& path) {
   _qxIoParams io;
   return frame.done(file.open(path.getUtf8(), OutputFile::kReplace, error, frame.log) &&
                     file.writeSb(head.startLine, io, frame.log) && file.writeSb(head.fields, io, frame.log) &&
-                    request.m_data.writeBody(file, io, frame.log));
+                    request.m_data.writeBody(file, io, frame.log) && file.finish(frame.log));
 }
 
 }  // namespace tolvane

@@ -43,8 +43,8 @@ bool HttpFile::_writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBa
 bool HttpFile::finish(bool isWhole, _qxIoParams& io, LogBase& log) {
   const bool ok = !m_unpacker || m_unpacker->end(io, log);
   const bool isKept = m_mode != Mode::Whole || !ok || !isWhole || m_file.commit(log);
-  m_file.closeFile();
-  return isKept && (ok || refuse("Failed to ungzip response data.", log));
+  const bool isClosed = m_file.finish(log);
+  return isKept && isClosed && (ok || refuse("Failed to ungzip response data.", log));
 }
 
 }  // namespace tolvane

@@ -31,6 +31,16 @@ ClsSocket::~ClsSocket() = default;
 
 ClsSocket* ClsSocket::createNew() { return new (std::nothrow) ClsSocket; }
 
+// The member of a set is chosen when the task is made: the script goes on to the next one at once.
+TaskPlan ClsSocket::planTask(std::string_view method, int32_t) {
+  if (method.starts_with("SelectFor")) return {this, TaskPlan::kAtOnce, method == "SelectForReading"};
+  const Ref<ClsSocket> socket = selected();
+  if (method.starts_with("Send")) return {socket.get(), TaskPlan::kSending};
+  if (method.starts_with("Receive") || method == "AcceptNextConnection")
+    return {socket.get(), TaskPlan::kReceiving, true};
+  return {socket.get(), TaskPlan::kAtOnce};
+}
+
 // ---- the connection object ----
 
 Ref<Socket2> ClsSocket::getSocket2() {

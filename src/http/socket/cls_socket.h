@@ -51,6 +51,7 @@ class ClsSocket : public _clsTls {
   explicit ClsSocket(const Ref<Socket2>& connection);
   ~ClsSocket() override;
   static ClsSocket* createNew();
+  TaskPlan planTask(std::string_view method, int32_t number) override;
 
   // ---- the connection ----
   /// Connects to a host; `maxWaitMs` 0 leaves the limit to the system.
@@ -87,7 +88,7 @@ class ClsSocket : public _clsTls {
   bool BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events);
   /// Listens on the first free port of a range, and gives it, or -1.
   int32_t BindAndListenPortRange(int32_t firstPort, int32_t lastPort, int32_t backlog, ProgressEvent* events);
-  /// Waits for a client and gives its socket. With TLS, a silent client holds up the others: see `ConvertToSsl`.
+  /// Waits for a client and gives its socket. `Close` ends that. With TLS a silent one holds up others: `ConvertToSsl`.
   ClsSocket* AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* events);
   /// The certificate, with its private key, for the connections that will be accepted.
   bool InitSslServer(ClsCert* cert);

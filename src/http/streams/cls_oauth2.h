@@ -39,7 +39,10 @@ class ClsOAuth2 : public ClsBase {
 
   ClsOAuth2();
   ~ClsOAuth2() override;
-  static ClsOAuth2* createNew();  // null when memory runs out
+  static ClsOAuth2* createNew();                                  // null when memory runs out
+  TaskPlan planTask(std::string_view method, int32_t) override {  // the browser may take its time
+    return {this, method == "Monitor" ? TaskPlan::kAtOnce : TaskPlan::kInTurn};
+  }
 
   // ---- a flow ----
   /// Begins to wait for the browser, and gives the URL to open in it.

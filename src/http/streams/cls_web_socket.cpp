@@ -26,6 +26,11 @@ ClsWebSocket::ClsWebSocket() {
 ClsWebSocket::~ClsWebSocket() = default;
 ClsWebSocket* ClsWebSocket::createNew() { return new (std::nothrow) ClsWebSocket; }
 
+TaskPlan ClsWebSocket::planTask(std::string_view method, int32_t) {
+  if (method.starts_with("Send")) return {this, TaskPlan::kSending};
+  return {this, TaskPlan::kReceiving, true};
+}
+
 static void tell(const SocketParams& sp, const char* name, const char* value) {
   if (sp.m_monitor) sp.m_monitor->progressInfo(name, value);
 }

@@ -47,6 +47,7 @@ class ClsWebSocket : public ClsBase {
   ClsWebSocket();
   ~ClsWebSocket() override;
   static ClsWebSocket* createNew();  // null when memory runs out
+  TaskPlan planTask(std::string_view method, int32_t number) override;
   int64_t heapBytes() const override { return m_heapBytes; }
 
   // ---- opening and closing ----

@@ -18,6 +18,7 @@ class ClsDkim : public ClsBase {
  public:
   ClsDkim();
   static ClsDkim* createNew();  // null when memory runs out
+  TaskPlan planTask(std::string_view, int32_t) override { return {this, TaskPlan::kAtOnce}; }
   void releaseResources() override;
 
   /// `rsa-sha256` or `rsa-sha1`.

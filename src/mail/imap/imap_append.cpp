@@ -44,7 +44,8 @@ static std::string toInternalDate(std::string text, LogBase& log) {
   StringBuffer rest;
   DateParser::appendFormatted(time, "-YYYY hh:mm:ss +0000", rest);
   const std::string day = std::to_string(time.day);
-  return (day.size() < 2 ? " " : "") + day + "-" + DateParser::monthAbbrev(time.month) + rest.getString();
+  text.assign(day.size() < 2 ? " " : "").append(day).append("-");
+  return text.append(DateParser::monthAbbrev(time.month)).append(rest.getString());
 }
 
 bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::string_view date,

@@ -89,7 +89,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool get_AutoUnwrapSecurity() { return read(m_autoUnwrapSecurity); }
   void put_AutoUnwrapSecurity(bool on) { write(m_autoUnwrapSecurity, on); }
   /// An expression that fetched e-mails must fit, such as `subject like "*order*" and not (from contains "robot")`;
-  /// empty: all do.
+  /// empty: all do. `a or b and c` is read from left to right.
   void get_Filter(XString& out) { read(m_filter, out); }
   void put_Filter(const XString& filter) { write(m_filter, filter); }
   /// E-mails that are loaded get the date of now.

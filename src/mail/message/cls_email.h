@@ -502,7 +502,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   ClsEmail* Clone();
   /// Makes an e-mail that forwards this one.
   ClsEmail* CreateForward();
-  /// Makes an answer to this e-mail, for its sender: whoever wants it elsewhere has said so in `ReplyTo`.
+  /// Makes an answer to this e-mail, for its sender (`From`), and not for the address in `ReplyTo`.
   ClsEmail* CreateReply();
   /// Makes a report that the e-mail was delivered or not, with fields in XML.
   ClsEmail* CreateDsn(const XString& explanation, const XString& fieldsXml, bool headersOnly);

@@ -50,7 +50,7 @@ bool writeNewFile(XString& path, const DataBuffer& bytes, LogBase& log) {
     TolvaneHandle file;
     uint32_t error = 0;
     if (FileSys::createNewInto(file, path.getUtf8(), {}, error, quiet)) {
-      return bytes.isEmpty() || file.writeBytes(bytes.getData(), bytes.getSize(), log);
+      return (bytes.isEmpty() || file.writeBytes(bytes.getData(), bytes.getSize(), log)) && file.finish(log);
     }
     if (!FileSys::fileExistsUtf8(path.getUtf8())) {
       return FileSys::createNewInto(file, path.getUtf8(), {}, error, log);  // which tells why

@@ -91,7 +91,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// How much work `pbes1` and `pbes2` make of the password, 1024 at first.
   int32_t get_IterationCount() const { return m_iterationCount; }
   void put_IterationCount(int64_t count);  // at least 1
-  /// The initialization vector. Give every message one of its own: see `RandomizeIV`.
+  /// The initialization vector, zeros at first. Give every message one of its own: see `RandomizeIV`.
   void get_IV(DataBuffer& out);  // with GCM as it was set, else filled to 16 bytes
   void put_IV(const DataBuffer& iv);
   /// The bits of the key, 256 at first. It must fit the `SecretKey`.

@@ -19,7 +19,7 @@ class ClsXmlCertVault;
 
 /// A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
 /// alias.
-/// Entries may share an alias here, but Java then sees only one of them.
+/// Since Java 9 keytool writes PKCS#12, which `Pfx` reads. Of entries that share an alias, Java sees only one.
 class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 11;

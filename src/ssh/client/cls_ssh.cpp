@@ -19,6 +19,13 @@ ClsSsh::ClsSsh() {
 }
 
 ClsSsh* ClsSsh::createNew() { return new (std::nothrow) ClsSsh; }
+
+// Each channel has a line of its own for what goes out, and one for what comes. Signals overtake the data.
+TaskPlan ClsSsh::planTask(std::string_view method, int32_t channel) {
+  const bool isForChannel = method.starts_with("Channel") || method.starts_with("SendReq");
+  if (!isForChannel || method == "SendReqSignal" || method == "SendReqWindowChange") return {this, TaskPlan::kAtOnce};
+  return {this, 2 * int64_t{uint32_t(channel)} + (method.find("Send") == method.npos ? 3 : 2)};
+}
 ClsSsh::~ClsSsh() = default;
 
 void ClsSsh::releaseResources() {

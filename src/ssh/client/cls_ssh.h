@@ -37,6 +37,7 @@ class ClsSsh : public _clsTcp {
  public:
   ClsSsh();
   static ClsSsh* createNew();  // null when memory runs out
+  TaskPlan planTask(std::string_view method, int32_t number) override;
   ~ClsSsh() override;
   void releaseResources() override;
 

@@ -31,6 +31,7 @@ class ClsSshTunnel : public _clsTls {
  public:
   ClsSshTunnel();
   static ClsSshTunnel* createNew();  // null when memory runs out
+  TaskPlan planTask(std::string_view, int32_t) override { return {this, TaskPlan::kAtOnce}; }
   ~ClsSshTunnel() override;
 
   // ---- properties. Those about clients count from the next client on ----

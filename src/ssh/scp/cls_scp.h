@@ -17,6 +17,7 @@ struct ScpFileInfo;
 class ClsScp : public ClsBase {
  public:
   static ClsScp* createNew();  // null when memory runs out
+  TaskPlan planTask(std::string_view, int32_t) override { return {this, TaskPlan::kAtOnce}; }
 
   /// The files that the last mirroring has moved, one a line.
   void get_SyncedFiles(XString& out);

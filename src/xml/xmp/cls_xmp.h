@@ -14,7 +14,7 @@ namespace tolvane {
 class ClsStringArray;
 class ClsXml;
 
-/// The metadata in pictures (XMP), as XML.
+/// The metadata in pictures (XMP), as XML. Many of them are arrays, also where there is one value, such as `dc:title`.
 class ClsXmp : public ClsBase {
  public:
   static ClsXmp* createNew();  // null when memory runs out

@@ -41,7 +41,7 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [three, { SuppressOutput: true }, {}, 3],
     [hostile, {}, { abs: '!', 'w/y': '!' }, 2],
     [hostile, { NoAbsolutePaths: false }, { abs: '!', 'w/y': '!' }, 2],
-    [hostile, { UntarDiscardPaths: true }, { x: '!', abs: '!', y: '!' }, 6],
+    [hostile, { UntarDiscardPaths: true }, { x: '!', x_2: '!', x_3: '!', x_4: '!', abs: '!', y: '!' }, 6],
     [[pax('13 path=../x\n'), entry('a', '!'), entry('L', '../x', { type: 'L' }), entry('a', '!')], {}, {}, 0],
     [[entry('./', '', { type: '5' }), entry('old/', '', { type: '\0' }), entry('old/a', '1')], {}, { 'old/a': '1' }, 3],
     [[symlink('s', '..'), entry('s/x', '!')], {}, { 's/x': '!' }, 1],
@@ -214,4 +214,23 @@ test('a file that changes while it is written keeps the size in its header', () 
   tar.ProgressInfo = () => {};
   assert.strictEqual(tar.Untar(dir('x.tar')), 2);
   assert.deepStrictEqual(filesIn(dir('out')), { grows: 'abc', shrinks: 'a\0\0' });
+});
+
+test('files keep their rights, as far as the umask lets them', () => {
+  const dir = scratch();
+  const modes = { key: 0o600, 'run.sh': 0o644, tool: 0o755, 'set': 0o4755 };
+  for (const [name, mode] of Object.entries(modes)) fs.chmodSync(dir(`rights/${name}`, 'x'), mode);
+  fs.chmodSync(dir('rights'), 0o700);
+  const packed = newTar();
+  must(packed, 'AddDirRoot', dir('rights'));
+  must(packed, 'WriteTar', dir('rights.tar'));
+  dir('unpacked/tool', 'old');
+  must(newTar({ UntarFromDir: dir('unpacked') }), 'Untar', dir('rights.tar'));
+  const modeOf = (name) => (fs.statSync(dir(`unpacked/${name}`)).mode & 0o7777).toString(8);
+  assert.deepStrictEqual(Object.keys(modes).map(modeOf), ['600', '755', '755', '755']);
+
+  packed.FileMode = 0o644; // the same as at first, but chosen
+  must(packed, 'WriteTar', dir('rights.tar'));
+  must(newTar({ UntarFromDir: dir('unpacked') }), 'Untar', dir('rights.tar'));
+  assert.strictEqual(modeOf('key'), '644');
 });

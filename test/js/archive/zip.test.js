@@ -1,5 +1,6 @@
 'use strict';
 const assert = require('node:assert');
+const { execFile } = require('node:child_process');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
@@ -421,4 +422,77 @@ test('archives that nobody closed are given back with their memory and handles',
     for (let i = 0; i < 1000; i++) new Zip().AppendData('a', Buffer.alloc(2e6, 1));
     if (process.memoryUsage().rss > 1e9) throw new Error(process.memoryUsage().rss);`;
   run('sh', ['-c', 'ulimit -n 400; exec "$0" -e "$1"', process.execPath, script]);
+});
+
+test('a backup is not replaced by nothing, and stays as secret as it was asked to be', () => {
+  fs.mkdirSync(dir('unmounted'));
+  const backup = dir('backup.zip', bytesOf({ a: 'yesterday' }));
+  const zip = make({ Encryption: 4, EncryptPassword: 'pw' });
+  must(zip, 'NewZip', backup);
+  must(zip, 'AppendFiles', dir('unmounted/*'), true);
+  fails(zip, 'WriteZip', [], /empty archive is not written/);
+  assert.strictEqual(textOf(opened(backup), 'a'), 'yesterday');
+  must(zip, 'OpenZip', backup);
+  assert.strictEqual(zip.Encryption, 0);
+  must(zip, 'NewZip', dir('today.zip'));
+  must(zip, 'AppendData', 'a', Buffer.from('today'));
+  must(zip, 'WriteZip');
+  assert.strictEqual(opened(dir('today.zip')).Encryption, 4);
+});
+
+test('one password opens all of an archive whose password was changed', () => {
+  for (const protection of [{ Encryption: 4 }, { PasswordProtect: true }]) {
+    const old = bytesOf({ a: 'old' }, { ...protection, EncryptPassword: 'p' });
+    const zip = opened(old, { DecryptPassword: 'p', EncryptPassword: 'q' });
+    must(zip, 'AppendData', 'b', Buffer.from('new'));
+    const both = opened(must(zip, 'WriteToMemory'), { DecryptPassword: 'q' });
+    assert.deepStrictEqual(['a', 'b'].map((name) => textOf(both, name)), ['old', 'new']);
+    const locked = opened(old, { EncryptPassword: 'q' });
+    must(locked, 'AppendData', 'b', Buffer.from('new'));
+    fails(locked, 'WriteToMemory', [], /another password/);
+  }
+});
+
+test('extracting replaces files that are in use, and keeps both of two names', async () => {
+  const bytes = bytesOf({ 'a/x.txt': '1', 'b/x.txt': '2' });
+  const holder = new tolvane.FileAccess();
+  holder.FileOpen(dir('flat/x.txt', 'old'), 0xc0000000, 0, 3, 0); // for itself alone
+  const zip = opened(bytes);
+  assert.strictEqual(must(zip, 'UnzipInto', dir('flat')), 2);
+  assert.deepStrictEqual(['x.txt', 'x_2.txt'].map((name) => fs.readFileSync(dir(`flat/${name}`), 'latin1')), ['1', '2']);
+  holder.FileClose();
+
+  const damaged = Buffer.from(bytesOf({ 'x.png': 'stored as it is' }));
+  damaged[damaged.indexOf('stored')] ^= 1;
+  dir('flat/x.png', 'old');
+  assert.strictEqual(opened(damaged).Unzip(dir('flat')), -1);
+  assert.strictEqual(fs.readFileSync(dir('flat/x.png'), 'latin1'), 'old', 'a damaged entry costs no file');
+});
+
+test('several processes add to one archive', async () => {
+  const file = dir('shared.zip', bytesOf({ first: '0' }));
+  const script = `const { Zip } = require(${JSON.stringify(path.resolve(__dirname, '../../..'))});
+    for (let i = 0; i < 20; i++) {
+      const zip = new Zip();
+      zip.AppendData(process.argv[1] + i, Buffer.alloc(5000, 'x' + i));
+      if (!zip.QuickAppend(${JSON.stringify(file)})) throw new Error(zip.LastErrorText);
+    }`;
+  const add = (name) => new Promise((resolve, reject) =>
+    execFile(process.execPath, ['-e', script, name], (error) => (error ? reject(error) : resolve())));
+  await Promise.all(['a', 'b', 'c'].map(add));
+  const zip = opened(file);
+  assert.strictEqual(zip.NumEntries, 61);
+  for (const entry of list(zip)) must(entry, 'UnzipToString', 0, 'utf-8');
+});
+
+test('what is newer is told in every time zone', () => {
+  const old = Date.UTC(2024, 0, 1, 12) / 1000;
+  fs.utimesSync(dir('zone/a.txt', 'a'), old, old);
+  const script = (code) => `const z = new (require(${JSON.stringify(path.resolve(__dirname, '../../..'))}).Zip)(); ${code}`;
+  const inZone = (TZ, code) => run(process.execPath, ['-e', script(code)], { env: { ...process.env, TZ } });
+  inZone('Asia/Tokyo', `z.NewZip('${dir('zone.zip')}'); z.AppendFromDir = '${dir('zone')}'; z.AppendFiles('a.txt', false); z.WriteZip();`);
+  fs.writeFileSync(dir('zone/a.txt'), 'newer');
+  fs.utimesSync(dir('zone/a.txt'), old + 3600, old + 3600);
+  inZone('America/New_York', `z.OpenZip('${dir('zone.zip')}'); z.UnzipNewer('${dir('zone')}');`);
+  assert.strictEqual(fs.readFileSync(dir('zone/a.txt'), 'latin1'), 'newer');
 });

@@ -61,7 +61,10 @@ test('damaged data gives what can be decoded, a failure and the reason', () => {
     assert.match(gzip.LastErrorText, reason);
     assert.ok(!gzip.UncompressFile(dir('bad.gz', data), dir('bad', 'as before')));
     assert.match(gzip.LastErrorText, reason);
-    assert.ok(fs.readFileSync(dir('bad')).equals(decoded ? out : Buffer.from('as before')));
+    assert.strictEqual(String(fs.readFileSync(dir('bad'))), 'as before');
+    fs.rmSync(dir('bad'));
+    assert.ok(!gzip.UncompressFile(dir('bad.gz'), dir('bad')));
+    assert.ok(decoded ? fs.readFileSync(dir('bad')).equals(out) : !fs.existsSync(dir('bad')));
     const bd = new BinData();
     bd.AppendBinary(data);
     assert.ok(!gzip.UncompressBd(bd) && bd.GetBinary().equals(data));

@@ -34,18 +34,18 @@ test('bad use gives a TypeError, never a crash', () => {
     assert.throws(work, { name: 'TypeError', message });
     assert.strictEqual(sb.LastMethodSuccess, false);
   };
-  refused(() => sb.Append(), 'Wrong number of arguments');
-  refused(() => sb.Append('a', 'b'), 'Wrong number of arguments');
+  refused(() => sb.Append(), 'Wrong number of arguments: StringBuilder.Append takes 1, not 0');
+  refused(() => sb.Append('a', 'b'), /^Wrong number of arguments/);
   for (const other of [{}, null, undefined, 1, 'x', new StringArray(), Object.create(StringBuilder.prototype), new Proxy(sb, {})]) {
-    refused(() => sb.AppendSb(other), 'Null object argument');
+    refused(() => sb.AppendSb(other), 'Null object argument: argument 1 of StringBuilder.AppendSb has to be of the class StringBuilder');
   }
   for (const other of ['text', [1, 2], {}, null, new ArrayBuffer(3)]) {
-    refused(() => sb.AppendEncoded(other, 'hex'), 'Argument is not a Buffer');
+    refused(() => sb.AppendEncoded(other, 'hex'), 'Argument is not a Buffer: argument 1 of StringBuilder.AppendEncoded');
   }
   refused(() => sb.Append(Symbol('x')), /Symbol/);
   refused(() => sb.AppendInt(1n), /BigInt/);
   for (const number of [2 ** 32, 2 ** 32 + 1, -(2 ** 31) - 1, '1e10', Infinity]) {
-    refused(() => sb.AppendInt(number), 'Argument is beyond 32 bits');
+    refused(() => sb.AppendInt(number), 'Argument is beyond 32 bits: argument 1 of StringBuilder.AppendInt');
     assert.throws(() => { sb.IntValue = number; }, TypeError);
   }
   assert.throws(() => sb.Append({ toString() { throw new RangeError('mine'); } }), RangeError);

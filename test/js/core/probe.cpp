@@ -17,6 +17,9 @@ class ClsProbe : public _clsTls {
   }
   ~ClsProbe() override { --s_live; }
   static ClsProbe* createNew() { return new ClsProbe; }
+  TaskPlan planTask(std::string_view method, int32_t) override {
+    return method == "Wait" ? TaskPlan(this, TaskPlan::kAtOnce, true) : this;
+  }
 
   int32_t get_Live() { return s_live; }  // all objects of the process
   int32_t get_Number() { return m_number; }

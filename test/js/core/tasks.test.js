@@ -91,8 +91,9 @@ test('a task gives what the method gives', () => {
     assert.ok(task.Run() && task.Finished && !task.Run(), method);
     assert.deepStrictEqual([task.ResultType, task.TaskSuccess, task[get]()], [type, success, result], method);
   }
-  assert.throws(() => probe.SumAsync(Buffer.alloc(1), {}), { name: 'TypeError', message: 'Null object argument' });
-  assert.throws(() => probe.LoadTaskResult(probe), { name: 'TypeError', message: 'Null object argument' });
+  assert.throws(() => probe.SumAsync(Buffer.alloc(1), {}),
+    { name: 'TypeError', message: 'Null object argument: argument 2 of Probe.Sum has to be of the class Probe' });
+  assert.throws(() => probe.LoadTaskResult(probe), { name: 'TypeError', message: /^Null object argument: .* class Task$/ });
   probe.LoadTaskResult(probe.MakeAsync(1)); // has not run
   assert.ok(!probe.LastMethodSuccess && probe.ByHand('4') === 4);
 });
@@ -117,6 +118,55 @@ test('tasks run beside the script and call it back', async () => {
   assert.strictEqual((await finished(chain)).Status, 'aborted');
   assert.deepStrictEqual([0, 1, 2].map((i) => chain.GetTask(i).Status), ['completed', 'completed', 'loaded']);
   assert.ok(chain.GetTask(3) === null && !chain.Append(chain.GetTask(0)));
+});
+
+test('the tasks of an object run in the order of Run, and take no turn before theirs', async () => {
+  const [probe, other] = [new Probe(), new Probe()];
+  const order = [];
+  const runs = Array.from({ length: 150 }, (_, i) => finished(probe.MakeAsync(i)).then(() => order.push(i)));
+  await finished(other.WorkAsync(5));
+  await Promise.all(runs);
+  assert.deepStrictEqual(order, order.map((_, i) => i));
+
+  const listeners = Array.from({ length: 150 }, () => other.WaitAsync(60000));
+  const ends = listeners.map(finished);
+  assert.ok((await finished(probe.WorkAsync(5))).TaskSuccess, 'they leave the turns to others');
+  listeners.forEach((task) => assert.ok(task.Cancel()));
+  await Promise.all(ends);
+});
+
+test('what is cancelled before its turn never begins', async () => {
+  const probe = new Probe();
+  const [running, canceled, next, chained] = [60000, 60000, 60000, 5].map((ms) => probe.WorkAsync(ms));
+  const chain = new TaskChain();
+  chain.Append(chained);
+  const ends = [running, next, chain].map(finished);
+  const end = finished(canceled);
+  assert.ok(canceled.Status === 'queued' && canceled.Live && canceled.Cancel());
+  assert.ok((await end).Status === 'canceled' && /canceled before/.test(canceled.ResultErrorText) && running.Live);
+  assert.ok(chain.Cancel());
+  probe.AbortCurrent = true;
+  await Promise.all(ends);
+  assert.deepStrictEqual([running.Status, next.Status, chained.Status === 'completed'], ['aborted', 'canceled', false]);
+  assert.ok((await finished(probe.WorkAsync(5))).TaskSuccess);
+});
+
+test('a chain ends with the step that fails', async () => {
+  const probe = new Probe();
+  const run = async (step, stop, act = () => {}) => {
+    const [chain, last] = [new TaskChain(), probe.MakeAsync(1)];
+    chain.StopOnFailedTask = stop;
+    assert.ok(chain.Append(step) && chain.Append(last));
+    const end = finished(chain);
+    act(chain, step);
+    return `${(await end).Status} ${last.Status}`;
+  };
+  const later = (act) => (chain, step) => setTimeout(act, 30, chain, step);
+  assert.strictEqual(await run(probe.CountAsync(-1), true), 'aborted loaded');
+  assert.strictEqual(await run(probe.CountAsync(-1), false), 'completed completed');
+  assert.strictEqual(await run(probe.WorkAsync(60000), true, later((chain, step) => step.Cancel())), 'aborted loaded');
+  assert.strictEqual(await run(probe.WorkAsync(60000), false, later((chain, step) => step.Cancel())), 'completed completed');
+  assert.strictEqual(await run(probe.WorkAsync(60000), false, later((chain) => chain.Cancel())), 'aborted loaded');
 });
 
 test('a progress function can wait for a task that needs its object', async () => {

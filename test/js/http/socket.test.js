@@ -274,6 +274,38 @@ test('a set of 50 sockets', async (t) => {
   assert.strictEqual(set.UserData, '2');
 });
 
+test('tasks send in the order of Run, to the member that was selected when they were made', async (t) => {
+  const expected = Array.from({ length: 100 }, (_, i) => `${i},`).join('');
+  const peer = await playServer(t, [/99,/], [/99,/]);
+  const set = new Socket();
+  for (let i = 0; i < 2; i++) {
+    const socket = new Socket();
+    must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+    must(set, 'TakeSocket', socket);
+  }
+  const ends = [];
+  for (let i = 0; i < 200; i++) {
+    set.SelectorIndex = i % 2;
+    ends.push(finished(set.SendStringAsync(`${i >> 1},`)));
+  }
+  await Promise.all(ends);
+  for (const connection of [0, 1]) assert.strictEqual(String(await peer.heard(connection)), expected);
+
+  // What waits behind Close was meant for the connection before.
+  const silent = new Socket();
+  must(silent, 'BindAndListen', 0, 5);
+  const socket = Object.assign(new Socket(), { StringCharset: 'utf-8' });
+  must(socket, 'Connect', '127.0.0.1', silent.ListenPort, false, 5000);
+  const sends = Array.from({ length: 5 }, () => finished(socket.SendBytesAsync(Buffer.alloc(8e6))));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  must(socket, 'Close', 10);
+  const other = await playServer(t, [/only this/]);
+  must(socket, 'Connect', '127.0.0.1', other.port, false, 5000);
+  must(socket, 'SendString', 'only this');
+  assert.ok((await Promise.all(sends)).every((task) => !task.TaskSuccess));
+  assert.strictEqual(String(await other.heard()), 'only this');
+});
+
 test('progress functions may look and stop, also by Close, but not receive', async (t) => {
   const { socket } = await connected(t, 'half', Infinity);
   socket.HeartbeatMs = 10;

@@ -37,8 +37,35 @@ test('the open file', () => {
   assert.match((files.ReadBlock(3, 4), files.LastErrorText), /Position beyond end of file/);
   files.FileSeek(7, 0);
   assert.deepStrictEqual([String(files.FileRead(-1)), files.EndOfFile], ['789', true]);
+  for (const [offset, origin, next] of [[-2, 1, '8'], [-3, 2, '7'], [-99, 2, '8'], [-1, 0, '9']]) {
+    assert.strictEqual(files.FileSeek(offset, origin), offset > -99 && origin > 0);
+    assert.strictEqual(String(files.FileRead(1)), next);
+  }
   files.FileClose();
   assert.deepStrictEqual([files.FileRead(1).length, files.LastMethodSuccess, files.AppendBd(bytes)], [0, false, false]);
+});
+
+test('several writers of one log add to its end, also after somebody has emptied it', () => {
+  const writers = [new tolvane.FileAccess(), new tolvane.FileAccess()];
+  const add = (texts) => texts.forEach((text, i) => must(writers[i % 2], 'FileWrite', Buffer.from(text)));
+  for (const writer of writers) must(writer, 'OpenForAppend', dir('log'));
+  add(['a1', 'b', 'a2', 'b2']);
+  assert.strictEqual(content('log'), 'a1ba2b2');
+  fs.truncateSync(dir('log'));
+  add(['a3', 'b3']);
+  assert.strictEqual(content('log'), 'a3b3');
+  writers.forEach((writer) => writer.FileClose());
+});
+
+test('a file in parts', () => {
+  const split = (size) => must(files, 'SplitFile', dir('whole', '0123456789'), 'part', 'dat', size, dir());
+  split(1);
+  split(3);
+  must(files, 'ReassembleFile', dir(), 'part', 'dat', dir('again'));
+  assert.strictEqual(content('again'), '0123456789', 'without the parts of before');
+  fs.rmSync(dir('part3.dat'));
+  assert.ok(!files.ReassembleFile(dir(), 'part', 'dat', dir('again')) && /part is missing/.test(files.LastErrorText));
+  assert.strictEqual(content('again'), '0123456789');
 });
 
 test('the words of FileOpen', () => {

@@ -52,6 +52,23 @@ test('lines, matches, counts and encodings', () => {
   assert.deepStrictEqual([text.ReadToCRLF(), text.ReadToCRLF(), text.EndOfStream], ['éf', null, true]);
 });
 
+test('a run goes on where the script has stopped to read, and each file gets its own', async () => {
+  const source = dir('letter', 'To: joe\r\n\r\nhello'), finished = (task) => new Promise((resolve) => task.Run(resolve));
+  for (const run of [(s) => must(s, 'RunStream'), (s) => finished(s.RunStreamAsync()),
+    (s) => must(Object.assign(new tolvane.Compression(), { Algorithm: 'none' }), 'CompressStream', s)]) {
+    const letter = stream({ SourceFile: source, SinkFile: dir('body') });
+    assert.strictEqual(letter.ReadToCRLF(), 'To: joe\r\n');
+    await run(letter);
+    assert.strictEqual(fs.readFileSync(dir('body'), 'latin1'), '\r\nhello');
+  }
+  const log = stream({ SinkFile: dir('27.log') });
+  must(log, 'WriteString', 'a');
+  log.SinkFile = dir('28.log');
+  must(log, 'WriteString', 'b');
+  must(log, 'WriteClose');
+  assert.deepStrictEqual(['27.log', '28.log'].map((name) => fs.readFileSync(dir(name), 'latin1')), ['a', 'b']);
+});
+
 test('a chunk never cuts a character', () => {
   for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z']]) {
     for (const DefaultChunkSize of [1, 2, 3]) {

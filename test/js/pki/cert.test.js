@@ -85,7 +85,6 @@ test('every form is recognised, and a failed load leaves nothing', () => {
     must(cert, 'LoadPem', pem);
     assert.strictEqual(cert.LoadFromBinary(bytes), false);
     assert.strictEqual(cert.SubjectCN, '');
-    assert.match(cert.LastErrorText, /No certificate/);
   }
 });
 

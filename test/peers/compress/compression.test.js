@@ -32,7 +32,7 @@ test('names of algorithms, and the one that is not there', () => {
   for (const [given, kept] of [[' Deflate\n', 'deflate'], ['BZIP2', 'bz2'], ['lzma', 'lzw'], ['zlib-deflate', 'zlib'], ['gzip', 'ppmd']]) {
     assert.strictEqual(make(given).Algorithm, kept);
   }
-  const coder = new tolvane.Compression();
+  const coder = make('gzip');
   assert.strictEqual(coder.CompressStringENC('text'), null);
   assert.match(coder.LastErrorText, /PPMD compression not available/);
   assert.strictEqual(make('lzw').BeginCompressStringENC('text'), null);

@@ -13,9 +13,13 @@ fs.readSync(fs.openSync(process.execPath), program, 0, program.length, 16e6);
 const text = Buffer.from(fs.readFileSync(require.resolve('../../data/classes.json')));
 const mixed = Buffer.concat([text, crypto.randomBytes(150000), Buffer.alloc(400000), program]);
 
+// As in pictures: large areas of one colour, and narrow ones of another.
+const flat = Buffer.alloc(1e6);
+for (let line = 0; line < 1e6; line += 1000) flat.fill(255, line + 300, line + 300 + (line / 1000) % 50);
+
 test('every level, both ways, at a size close to that of zlib', () => {
   const gzip = new tolvane.Gzip();
-  for (const data of [Buffer.alloc(0), text.subarray(0, 100), text, program, mixed]) {
+  for (const data of [Buffer.alloc(0), text.subarray(0, 100), text, program, flat, mixed]) {
     for (let level = 0; level <= 9; level++) {
       gzip.CompressionLevel = level;
       const [ours, theirs] = [must(gzip, 'CompressMemory', data), zlib.gzipSync(data, { level })];
