@@ -267,7 +267,7 @@ struct Bind {
         bool succeeded = true;
         if constexpr (requires { r->isFailure(); }) succeeded = r && !r->isFailure();
         giveValue(isolate, result, r);
-        if constexpr (std::is_pointer_v<R>) return r != nullptr && succeeded;
+        if constexpr (std::is_pointer_v<R>) return r != nullptr && succeeded && !pub->takeBrokeOff();
         if constexpr (flag == Flag::Count) return r >= 0;
         if constexpr (flag == Flag::Result && std::is_same_v<R, bool>) return r;
         return returned;

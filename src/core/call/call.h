@@ -58,7 +58,7 @@ bool runTaskCall(R (C::*method)(P...), ClsBase* caller, ClsTask& task) {
   } else if constexpr ((std::is_same_v<P, DataBuffer&> || ...)) {
     task.setBinaryResult(result, bytes);
   } else if constexpr (std::is_pointer_v<R>) {
-    task.setObjectResult(result);
+    task.setObjectResult(result, result && !caller->takeBrokeOff());
   } else if constexpr (std::is_same_v<R, uint32_t>) {
     task.setULongResult(result);
   } else if constexpr (std::is_same_v<R, int32_t>) {

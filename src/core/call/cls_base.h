@@ -78,6 +78,9 @@ class ClsBase : public RefCountedObject {
   void put_AbortCurrent(bool abort);
   void endWaits();  // of all calls that run on this object now, as Close does before anything else
 
+  // Whether the method that has just run gave a list which broke off (WaitingFrame::doneInPart). Forgets it.
+  bool takeBrokeOff() { return m_brokeOff.exchange(false, std::memory_order_relaxed); }
+
   virtual bool toXString(XString& out);            // the text form of the object, if it has one
   virtual int64_t heapBytes() const { return 0; }  // for the garbage collector, which may ask at any time
   virtual void releaseResources() {}               // closes connections and drops loaded content
@@ -126,7 +129,7 @@ class ClsBase : public RefCountedObject {
   friend class ClsTask;
   static constexpr uint32_t kAlive = 0x991144AA;
   volatile uint32_t m_magic = kAlive;
-  std::atomic<bool> m_lastMethodSuccess{true};
+  std::atomic<bool> m_lastMethodSuccess{true}, m_brokeOff{false};
   uint32_t m_openFrames = 0;
   std::unique_ptr<std::string> m_uncommonOptions;
   std::atomic<TolvaneObject*> m_waitingCalls{nullptr};  // made by the first WaitingFrame

@@ -245,7 +245,7 @@ void ClsTask::setBinaryResult(bool ok, DataBuffer& bytes) {
   m_resultBytes = size;
 }
 
-void ClsTask::setObjectResult(ClsBase* object) { setStatusResult(Ref<ClsBase>::adopt(object), object != nullptr); }
+void ClsTask::setObjectResult(ClsBase* object, bool ok) { setStatusResult(Ref<ClsBase>::adopt(object), ok); }
 
 bool ClsTask::GetResultBool() {
   const auto idle = lockRun();

@@ -123,7 +123,7 @@ class ClsTask : public _clsTaskBase {
   void setULongResult(uint32_t value);
   void setStringResult(bool ok, XString& text);      // takes the text
   void setBinaryResult(bool ok, DataBuffer& bytes);  // takes the bytes
-  void setObjectResult(ClsBase* object);             // takes the caller's reference
+  void setObjectResult(ClsBase* object, bool ok);    // takes the caller's reference
 
   WorkPlace place() const override { return {this, m_plan.object.get(), m_plan.line}; }
   ThreadKind threadKind() const override { return m_plan.listens ? ThreadKind::Listener : ThreadKind::Task; }

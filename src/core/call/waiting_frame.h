@@ -48,6 +48,13 @@ class WaitingFrame {
     done(result != nullptr);
     return result;
   }
+  // A list that broke off: the script gets what has come, and LastMethodSuccess is false.
+  template <class Public>
+  Public* doneInPart(Public* result) {
+    done(false);
+    m_object.m_brokeOff = result != nullptr;
+    return result;
+  }
   void quiet() { m_outcome = _qxLogger::Outcome::Silent; }
 
  private:
