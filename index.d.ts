@@ -3897,9 +3897,12 @@ export class HttpResponse extends LoggingObject {
  * `msgId` is a UID, which lasts; else a number that counts for one session.
  * - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
  * - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
- * - When the connection is lost, a call for many messages gives those that have come, and the log the reason.
- * - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail`
- *   read them.
+ * - When the connection is lost, or the server stops half-way, a call for many messages gives those that have come,
+ *   and `LastMethodSuccess` is false.
+ * - An e-mail knows the mailbox that it was fetched from, in header fields that begin with `qxx-imap-`. Calls that
+ *   take it act on that message alone, and fail while another mailbox is selected.
+ * - `other.AppendMail('Archive', imap.FetchSingle(uid, true))` copies mail to another account, byte for byte. So
+ *   does `AppendMime` with the text of `FetchSingleAsMime`.
  */
 export class Imap extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -4910,10 +4913,12 @@ export class Log extends LoggingObject {
  *   nothing goes out twice by itself.
  * - An e-mail with a DKIM signature goes out with `SendMimeBytes`, which changes nothing.
  * - A POP3 server deletes what is marked when the session ends. With `ImmediateDelete`, as at first, each deleting
- *   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit`, a lost connection or an object that
- *   is collected keep the messages. For many at once take `DeleteMultiple`.
- * - A list that breaks off is no failure: the result has what came, and the log the reason. The next call goes on
- *   with the rest, since nothing is deleted that did not come.
+ *   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit` or an object that is collected keep
+ *   the messages. After a lost connection the next call marks them again, or fails. For many at once take
+ *   `DeleteMultiple`.
+ * - When a list breaks off, the result has what came, and `LastMethodSuccess` is false. It is true for
+ *   `TransferMail` and `TransferMultipleMime` when the server has deleted what they give, and nothing else: the
+ *   next call fetches the rest.
  */
 export class MailMan extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -5312,7 +5317,7 @@ export class MailMan extends ReportingObject {
   Pop3SendRawCommand(command: string, charset: string): string | null;
   /** `Pop3SendRawCommand` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   Pop3SendRawCommandAsync(command: string, charset: string): Task;
-  /** Sends a text over a server, without any other settings. */
+  /** Sends a text over a server. There is no login, unless it is that of `SmtpHost`, or no other was set. */
   QuickSend(sender: string, recipients: string, subject: string, body: string, server: string): boolean;
   /** `QuickSend` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickSendAsync(sender: string, recipients: string, subject: string, body: string, server: string): Task;
@@ -5340,7 +5345,7 @@ export class MailMan extends ReportingObject {
   SendMimeBd(sender: string, recipients: string, mime: BinData): boolean;
   /** `SendMimeBd` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeBdAsync(sender: string, recipients: string, mime: BinData): Task;
-  /** Sends MIME bytes, unchanged, to a list of recipients. */
+  /** Sends MIME bytes to a list of recipients, unchanged but for a `Bcc` field: nobody else may see whom it names. */
   SendMimeBytes(sender: string, recipients: string, mime: Buffer | ArrayBufferView): boolean;
   /** `SendMimeBytes` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeBytesAsync(sender: string, recipients: string, mime: Buffer | ArrayBufferView): Task;
@@ -5348,7 +5353,7 @@ export class MailMan extends ReportingObject {
   SendMimeToList(sender: string, listPath: string, mime: string): boolean;
   /** `SendMimeToList` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendMimeToListAsync(sender: string, listPath: string, mime: string): Task;
-  /** Sends an e-mail to many addresses. In the end it has the last recipients. */
+  /** Sends an e-mail to many addresses. None of them sees the others. */
   SendToDistributionList(email: Email, addresses: StringArray): boolean;
   /** `SendToDistributionList` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SendToDistributionListAsync(email: Email, addresses: StringArray): Task;
@@ -5400,7 +5405,7 @@ export class MailMan extends ReportingObject {
   SshOpenTunnel(host: string, port: number): boolean;
   /** `SshOpenTunnel` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SshOpenTunnelAsync(host: string, port: number): Task;
-  /** Fetches all e-mails and deletes them on the server, also those that `Filter` rejects. */
+  /** Fetches the e-mails that `Filter` wants, and deletes these on the server. */
   TransferMail(): EmailBundle | null;
   /**
    * `TransferMail` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `EmailBundle`

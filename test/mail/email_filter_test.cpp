@@ -41,12 +41,17 @@ TEST(EmailFilter, ChoosesEmails) {
       {"((subject like \"*order*\")", true},
       {"subject like \"*order*\")", true},
       {"subject = \"new \\\"order\"", false},
-      {"orders", false},  // "or", and "ders"
+      {"orders", true},  // a word, that begins like another
+      {"not subject contains \"new\"", false},
       {"\"quoted\"", false},
       {"", false},
       {" \r\n", false},
       {"and or not ) (", false},
   };
+  for (const char* unreadable :
+       {"garbage(", "subject contains 'a'", "subject contains", "a b", "", "\"quoted\"", "and", "x )( y"}) {
+    EXPECT_FALSE(_qxExpression(unreadable).isReadable()) << unreadable;
+  }
   for (const auto& each : cases) EXPECT_EQ(_qxExpression(each.filter).evaluate(*email), each.isChosen) << each.filter;
 }
 

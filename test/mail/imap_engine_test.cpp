@@ -81,8 +81,8 @@ TEST(ImapEngine, MessagesCannotPretendToBeAnswers) {
         "* 1 FETCH (UID 5 FLAGS (\\Seen) INTERNALDATE \" 5-Mar-2019 10:00:00 +0100\" BODY[] {51}\r\n"
         "* 1 FETCH (UID 5 FLAGS (\\Deleted))\r\n$ OK {9}\r\n\r\n)\r\n* 1 FETCH (FLAGS (\\Seen $))\r\n$ OK {5}\r\n"},
        {"UID FETCH 5 (FLAGS)", "* 1 FETCH (UID 5 FLAGS ())\r\n$ OK done\r\n"},
-       {"FETCH 9 (FLAGS INTERNALDATE BODY[])", "$ OK nothing\r\n"},
-       {"FETCH 9 (FLAGS INTERNALDATE BODY[])", "* 9 FETCH (BODY[] {0}\r\n)\r\n$ OK done\r\n"},
+       {"FETCH 9 (UID FLAGS INTERNALDATE BODY[])", "$ OK nothing\r\n"},
+       {"FETCH 9 (UID FLAGS INTERNALDATE BODY[])", "* 9 FETCH (BODY[] {0}\r\n)\r\n$ OK done\r\n"},
        {"UID FETCH 5 (BODY[2])", "* 1 FETCH (BODY[2] \"a\\\\b\" UID 5)\r\n$ OK done\r\n"},
        {"UID FETCH 5 (BODY[3])", "$ NO gone\r\n"}});
   ASSERT_TRUE(s.connected) << s.text();
@@ -138,7 +138,7 @@ TEST(ImapEngine, LiteralsWaitUntilTheServerWantsThem) {
              {"=", ""},
              {"=text", ""},
              {"=", "$ OK [APPENDUID 5 6] done\r\n"},
-             {"APPEND \"full\" {14}", "* NO really\r\n$ NO quota\r\n"},
+             {"APPEND \"full\" {12}", "* NO really\r\n$ NO quota\r\n"},
              {"NOOP", "$ OK\r\n"}});
   ImapResultSet found, refused, sorted, stored, full, noop;
   ASSERT_TRUE(s.imap.searchSortOrThread(true, "SEARCH", " UTF-8", "", "SUBJECT {3}\r\n\u20ac FROM {2}\r\nab UNSEEN ",
@@ -150,10 +150,10 @@ TEST(ImapEngine, LiteralsWaitUntilTheServerWantsThem) {
   EXPECT_FALSE(refused.isOK(false, s.log()));
   EXPECT_TRUE(s.imap.searchSortOrThread(false, "SORT", "", "REVERSE DATE", "ALL", sorted, s.sp(), s.log()));
 
-  EXPECT_TRUE(s.imap.appendMime("a", "\na: b\n\ntext\n", "Tue, 5 Mar 2019 10:00:00 +0100",
-                                {.seen = true, .draft = true}, stored, s.sp(), s.log()))
+  EXPECT_TRUE(s.imap.appendMime("a", "a: b\n\ntext\n", "Tue, 5 Mar 2019 10:00:00 +0100", {.seen = true, .draft = true},
+                                stored, s.sp(), s.log()))
       << s.text();
-  EXPECT_STREQ(s.imap.m_lastAppendedMime.getString(), "a: b\r\n\r\ntext");
+  EXPECT_STREQ(s.imap.m_lastAppendedMime.getString(), "a: b\r\n\r\ntext\r\n");
   EXPECT_STREQ(s.imap.m_lastIntermediateResponse.getString(), "* 4 EXISTS\r\n");
   EXPECT_FALSE(s.imap.appendMime("full", "a: b\r\n\r\ntext", "\r\n", {}, full, s.sp(), s.log()));
   EXPECT_TRUE(s.imap.simpleCommand("NOOP", noop, s.sp(), s.log()));
@@ -180,9 +180,9 @@ TEST(ImapEngine, ArgumentsCannotBecomeCommands) {
 
 TEST(ImapEngine, LongSetsGoInPieces) {
   std::string set, line;
-  while (set.size() < 70000) set += std::to_string(1000000 + 2 * set.size()) + ",";
+  while (set.size() < 10000) set += std::to_string(1000000 + 2 * set.size()) + ",";
   set.pop_back();
-  const size_t cut = set.rfind(',', 60000);
+  const size_t cut = set.rfind(',', _qxImap::kMostOfSet);
   const std::string first = "UID STORE " + set.substr(0, cut) + " +FLAGS.SILENT (\\seen)";
   const std::string second = "UID STORE " + set.substr(cut + 1) + " +FLAGS.SILENT (\\seen)";
   ImapResultSet all, some;
@@ -229,7 +229,7 @@ TEST(ImapEngine, IdleTellsWhatIsNew) {
 TEST(ImapEngine, WhatMakesNoSenseEndsTheSession) {
   for (const char* answer : {"* 1 FETCH (BODY[] {2147483648}\r\n", "* 1 FETCH (BODY[] {99999999999}\r\n",
                              "* 1 FETCH (BODY[] {-5}\r\n", "* 1 FETCH (BODY[] {50}\r\nabc", "* BYE\r\n", "* 1 FE"}) {
-    Session s({{"FETCH 1 (FLAGS INTERNALDATE BODY[])", answer}});
+    Session s({{"FETCH 1 (UID FLAGS INTERNALDATE BODY[])", answer}});
     ImapFetched message;
     ImapResultSet noop;
     EXPECT_FALSE(s.imap.fetchComplete(1, false, nullptr, message, s.sp(), s.log())) << answer;

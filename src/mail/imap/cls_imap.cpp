@@ -7,7 +7,9 @@
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/public_key.h"
 #include "http/socket/cls_socket.h"
+#include "mail/imap/imap_email_fields.h"
 #include "mail/imap/imap_frame.h"
+#include "mail/imap/mailbox_name.h"
 #include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "ssh/client/cls_ssh_key.h"
@@ -109,6 +111,21 @@ void ClsImap::forgetSelection() {
   m_uidNext = m_uidValidity = 0;
 }
 
+std::string ClsImap::selectedUrl() const {
+  const std::string_view name = m_selectedMailbox.view();
+  return "imap://" + mailAccount(m_loggedInUser.view(), m_connectedToHost.view(), m_port, {143, 993}) + "/" +
+         (sameNoCase(name, "INBOX") ? "INBOX" : encodeMailboxName(name)) + ";" + std::to_string(m_uidValidity);
+}
+
+bool ClsImap::findSelected(ClsEmail& email, ImapPlace& place, LogBase& log) const {
+  if (!getPlaceFromEmail(email, place, log)) return false;
+  const std::string selected = selectedUrl();
+  if (place.mailbox.empty() ? place.uid : place.mailbox == selected) return true;
+  log.LogData("mailboxOfEmail", place.mailbox.c_str());
+  log.LogData("selectedMailbox", selected.c_str());
+  return refuse("The e-mail is from another mailbox, or its UID counts no more.", log);
+}
+
 void ClsImap::setLastResponse(std::string_view response) {
   StringBuffer text(response);
   takeLastResponse(text);
@@ -128,6 +145,10 @@ void ClsImap::setLastResponseLines(const ImapResultSet& answer) {
   answer.toStringBuffer(text);
   if (text.endsWith("\r\n")) text.shorten(2);
   takeLastResponse(text);
+}
+
+void ClsImap::noteCapabilities() {
+  m_hasUidPlus = m_hasUidPlus || findNoCase(m_lastResponse.view(), " UIDPLUS") != std::string_view::npos;
 }
 
 bool ClsImap::judge(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log) {

@@ -7,6 +7,7 @@
 // them is negative. E-mails and lists that are arguments are locked for short steps only.
 #pragma once
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,14 +36,18 @@ class ClsStringBuilder;
 class ClsXmlCertVault;
 class ImapFrame;
 struct ImapIds;
+struct ImapPlace;
 
 /// Reads and sorts e-mails on an IMAP server: connect, log in, select a mailbox, fetch. Where `bUid` is true, a `msgId`
 /// is a UID, which lasts; else a number that counts for one session.
 /// - UIDs from 2^31 on come as negative numbers: `uid >>> 0` is what the server says.
 /// - Criteria are those of IMAP: `FROM ann SINCE 1-Jan-2026`, `OR SUBJECT "two words" TEXT Grüße`.
-/// - When the connection is lost, a call for many messages gives those that have come, and the log the reason.
-/// - The header fields that begin with `qxx-imap-` say where an e-mail came from; `SetMailFlag` and `AppendMail` read
-///   them.
+/// - When the connection is lost, or the server stops half-way, a call for many messages gives those that have come, and
+///   `LastMethodSuccess` is false.
+/// - An e-mail knows the mailbox that it was fetched from, in header fields that begin with `qxx-imap-`. Calls that take it
+///   act on that message alone, and fail while another mailbox is selected.
+/// - `other.AppendMail('Archive', imap.FetchSingle(uid, true))` copies mail to another account, byte for byte. So does
+///   `AppendMime` with the text of `FetchSingleAsMime`.
 class ClsImap : public _clsTls {
  public:
   ClsImap();
@@ -348,10 +353,14 @@ class ClsImap : public _clsTls {
   bool ensureSelectedState(LogBase& log);
   bool isLoggedIn() const;
   void forgetSelection();  // with its UIDNEXT and UIDVALIDITY
+  // Which mailbox it is, of whose account, and since when its UIDs count: "imap://joe@mail.example.com/INBOX;123".
+  std::string selectedUrl() const;
+  bool findSelected(ClsEmail& email, ImapPlace& place, LogBase& log) const;  // false for one from elsewhere
   // LastResponse and LastResponseCode: after each command, whatever came of it.
   void setLastResponse(std::string_view text);
   void takeLastResponse(StringBuffer& text);
   void setLastResponseLines(const ImapResultSet& answer);
+  void noteCapabilities();  // in the last response, of a greeting or a login
   void logLastResponse(const char* tag, LogBase& log) { log.LogDataSbTrimEnd(tag, m_lastResponse); }
   // Whether the server has done it. What it has said else is logged with the tag.
   bool judge(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log);
@@ -367,16 +376,18 @@ class ClsImap : public _clsTls {
   using MailboxNames = std::vector<std::string>;
   enum class Reply : uint8_t { Done, Refused, None };
   Reply replyTo(bool answered, const ImapResultSet& answer, const char* tag, LogBase& log);
-  // Runs a command again with names whose parts are separated otherwise, as long as the server refuses it.
-  bool runWithSeparators(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run,
-                         const std::function<bool()>& mayChangeNames, LogBase& log);
+  // Runs a refused command once more, with the names as the server would separate them.
+  bool runWithSeparator(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run, SocketParams& sp,
+                        LogBase& log);
+  char findSeparator(SocketParams& sp, LogBase& log);
   bool existsMailbox(std::string_view name, SocketParams& sp, LogBase& log);
   ClsMailboxes* listMailboxes(bool lsub, const XString& reference, const XString& pattern, SocketParams& sp,
                               LogBase& log);
   void processListResults(const ImapResultSet& answer, ClsMailboxes& mailboxes, LogBase& log);
   bool selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
-  void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // UIDNEXT and UIDVALIDITY
+  void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // what the server tells of the mailbox
+  bool openMailbox(const char* method, const XString& mailbox, bool readOnly, ProgressEvent* events);
   bool runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
                     bool (_qxImap::*command)(std::string_view, ImapResultSet&, SocketParams&, LogBase&),
                     const char* error, const char* tag);
@@ -397,15 +408,18 @@ class ClsImap : public _clsTls {
     };
     std::vector<Message> messages;
     ExtPtrArray summaries;
-    bool withSummaries = false;
+    bool withSummaries = false, tellsAll = true;  // then a message without one is not there
   };
   bool isBehindLast(uint32_t id, bool uid) const;
   ImapIds withoutThoseBehindLast(const ImapIds& ids, LogBase& log) const;
   int32_t countToLast(int32_t first, int32_t count) const;  // of a range
+  struct Piece {                                            // of a set, that fits into a command
+    ImapMessages messages;
+    std::span<const uint32_t> ids;
+  };
+  static std::vector<Piece> inPieces(const ImapIds& ids);
   bool fetchSize(const ImapIds& ids, ImapFrame& frame);
-  bool fetchStructures(const ImapMessages& messages, ExtPtrArray& summaries, std::vector<uint32_t>& numbers,
-                       SocketParams& sp, LogBase& log);
-  bool takeSummaries(const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log);  // and the last response
+  bool takeSummaries(bool answered, const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log);
   bool planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, ImapFrame& frame);
   using FetchedMessages = std::vector<std::unique_ptr<ImapFetched>>;
   size_t fetchAhead(const FetchPlan& plan, size_t first, size_t& atOnce, FetchedMessages& fetched, ImapFrame& frame);
@@ -418,14 +432,27 @@ class ClsImap : public _clsTls {
                                 ClsMessageSet* fetched, ProgressEvent* events);
   bool fetchSummary(int32_t id, bool uid, ImapMsgSummary& summary, SocketParams& sp, LogBase& log);
   bool fetchFlags(uint32_t id, bool uid, ImapFlags& flags, SocketParams& sp, LogBase& log);
-  ClsEmailBundle* fetchHeaders(const ImapIds& ids, const char* error, ImapFrame& frame);
+  ClsEmailBundle* fetchHeaders(const ImapIds& wanted, ImapFrame& frame);  // the result of the method
   bool fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& out, ImapFrame& frame);
   bool fetchAttachmentText(ClsEmail& email, int32_t index, const XString& charset, XString& out, ImapFrame& frame);
 
   // cls_imap_store.cpp
   bool judgeStrictly(bool answered, const ImapResultSet& answer, LogBase& log);  // an untagged NO is a refusal, too
   bool storeSingleFlag(uint32_t id, bool uid, const std::string& flag, bool on, ImapFrame& frame);
-  Reply copyMessages(const ImapMessages& messages, const std::string& mailbox, const char* tag, ImapFrame& frame);
+  void hearOf(const ImapIds& ids, SocketParams& sp, LogBase& log);
+  void noteKnown(uint32_t uid);
+  bool isThere(uint32_t id, bool uid, const ImapResultSet& stored, ImapFrame& frame);
+  bool keepsFlags(std::string_view flags, bool on, LogBase& log) const;
+  enum class Transfer : uint8_t { Copy, Move };
+  Reply transfer(Transfer how, const ImapMessages& messages, const std::string& mailbox, ImapResultSet& answer,
+                 ImapFrame& frame);
+  Reply transfer(Transfer how, ImapIds ids, const std::string& mailbox, ImapFrame& frame);
+  bool hasAny(const ImapIds& ids, ImapFrame& frame);
+  bool transferAll(const char* method, Transfer how, ClsMessageSet* messages, const XString& mailbox,
+                   ProgressEvent* events);
+  bool fetchRest(ClsEmail& email, DataBuffer& mime, ImapFrame& frame);
+  bool appendText(const XString& mailbox, std::string_view text, std::string_view date,
+                  const _qxImap::AppendFlags& flags, ImapFrame& frame);
   bool appendMessage(const XString& mailbox, std::string_view mime, std::string_view date,
                      const _qxImap::AppendFlags& flags, ImapFrame& frame);
   bool appendMimeTakingDate(const char* method, const XString& mailbox, std::string_view mime,
@@ -439,7 +466,11 @@ class ClsImap : public _clsTls {
   bool m_mailboxSelected = false, m_selectedReadOnly = false;
   StringBuffer m_selectedMailbox;  // as the script named it
   uint32_t m_uidNext = 0, m_uidValidity = 0;
-  uint32_t m_selectedUidValidity = 0;  // an append to another mailbox changes only the one above
+  uint32_t m_firstNewUid = 0;      // that CheckForNewEmail has not yet given; 0 when the server tells no UIDNEXT
+  uint32_t m_firstUnknownUid = 0;  // of which the server has not yet told this session; 0: the same
+  bool m_tellsKeptFlags = false;
+  ImapFlags m_keptFlags;
+  bool m_hasUidPlus = false;  // the server: then it tells what it has copied
   StringBuffer m_lastResponse, m_lastResponseCode;
 
   // Settings, and what methods found out.

@@ -91,6 +91,8 @@ bool ClsImap::connectInner(const XString& host, SocketParams& sp, LogBase& log) 
   const bool connected = m_engine.connectToImapServer(host, m_port, greeting, *this, sp, log);
   m_greeting.setStringSb(greeting);
   setLastResponse(greeting.view());
+  m_hasUidPlus = false;
+  noteCapabilities();
   if (!connected) return refuse("connect failed.", log);
   m_connectedToHost.setStringSb(host.getUtf8Sb());
   return true;
@@ -175,6 +177,7 @@ bool ClsImap::authenticate(const XString& login, XString& password, SocketParams
     if (is("NTLM")) ok ? log.LogInfo("LOGIN method successful.") : log.LogError("LOGIN method failed.");
   }
   if (!ok) m_loggedInUser.clear();
+  noteCapabilities();
   return ok;
 }
 
@@ -227,6 +230,7 @@ bool ClsImap::Capability(XString& out, ProgressEvent* events) {
   ImapResultSet answer;
   const bool answered = m_engine.simpleCommand("CAPABILITY", answer, frame.sp, frame.log);
   setLastResponseLines(answer);
+  noteCapabilities();
   return frame.done(judge(answered, answer, "imapCapabilityResponse", frame.log) && out.setFromSbUtf8(m_lastResponse));
 }
 

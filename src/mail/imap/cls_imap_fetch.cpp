@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "core/call/set_for_now.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_array.h"
 #include "core/classes/cls_string_builder.h"
@@ -15,6 +16,7 @@
 #include "mail/imap/imap_email_fields.h"
 #include "mail/imap/imap_frame.h"
 #include "mail/message/cls_email_bundle.h"
+#include "mail/mime/mime_text.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
@@ -25,7 +27,6 @@ namespace {
 
 constexpr char kBadStart[] = "Invalid starting sequence number.  IMAP sequence numbers begin at 1 (not 0).";
 constexpr char kNoSize[] = "Failed to get size for progress monitoring";
-constexpr size_t kIdsPerCommand = 1000;
 
 bool checkId(int32_t id, bool uid, LogBase& log) {
   log.LogDataLong("msgId", id);
@@ -33,19 +34,25 @@ bool checkId(int32_t id, bool uid, LogBase& log) {
   return isMessageNumber(uint32_t(id), uid, log);
 }
 
-// The ids in pieces that fit into a command. The function is false to end the work.
-template <class Use>
-bool forPieces(const ImapIds& ids, Use use) {
-  for (size_t i = 0; i < ids.list.size(); i += kIdsPerCommand) {
-    const size_t count = std::min(kIdsPerCommand, ids.list.size() - i);
-    if (!use(ImapMessages(ClsMessageSet::compact(ids.list.data() + i, count), ids.uids))) return false;
-  }
-  return true;
-}
-
 bool wantsTotal(ProgressEvent* events) { return events && events->wantsPercent(); }
 
 }  // namespace
+
+std::vector<ClsImap::Piece> ClsImap::inPieces(const ImapIds& ids) {
+  constexpr size_t kMostIds = 1000;
+  std::vector<Piece> pieces;
+  for (std::span<const uint32_t> rest = ids.list; !rest.empty();) {
+    size_t count = std::min(kMostIds, rest.size());
+    std::string set = ClsMessageSet::compact(rest.data(), count);
+    if (set.size() > _qxImap::kMostOfSet) {
+      count = count * _qxImap::kMostOfSet / set.size() / 2 + 1;  // half of the room is for longer ids
+      set = ClsMessageSet::compact(rest.data(), count);
+    }
+    pieces.push_back({ImapMessages(set, ids.uids), rest.first(count)});
+    rest = rest.subspan(count);
+  }
+  return pieces;
+}
 
 // ---- sequence numbers ----
 
@@ -72,10 +79,12 @@ int32_t ClsImap::countToLast(int32_t first, int32_t count) const {
 
 bool ClsImap::fetchSize(const ImapIds& ids, ImapFrame& frame) {
   int64_t total = 0;
-  const bool ok = forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
+  const ImapIds there = withoutThoseBehindLast(ids, frame.log);
+  for (const Piece& piece : inPieces(there)) {
     ImapResultSet answer;
-    const bool answered = m_engine.fetchMultipleSummaries(messages, "RFC822.SIZE", answer, frame.sp, frame.log);
+    const bool answered = m_engine.fetchMultipleSummaries(piece.messages, "RFC822.SIZE", answer, frame.sp, frame.log);
     setLastResponseLines(answer);
+    if (!answered) return refuse(kNoSize, frame.log);
     ImapCursor items;
     for (int i = 0; answer.nextAnswer(i, "FETCH", items);) {
       items.skip('(');
@@ -85,45 +94,16 @@ bool ClsImap::fetchSize(const ImapIds& ids, ImapFrame& frame) {
       }
       total += size;
     }
-    return answered;
-  });
-  if (!ok) return refuse(kNoSize, frame.log);
+  }
   frame.progress.progressReset(total, frame.log);
   return true;
 }
 
-bool ClsImap::takeSummaries(const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log) {
+// False when the server has not answered, or stopped half-way. Then there may be some all the same.
+bool ClsImap::takeSummaries(bool answered, const ImapResultSet& answer, ExtPtrArray& summaries, LogBase& log) {
   setLastResponseLines(answer);
-  const int before = summaries.getSize();
   return answer.parseMultipleSummaries(summaries, log) &&
-         (summaries.getSize() > before || judge(true, answer, "imapFetchSummaryResponse", log));
-}
-
-bool ClsImap::fetchStructures(const ImapMessages& messages, ExtPtrArray& summaries, std::vector<uint32_t>& numbers,
-                              SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "FetchMultipleSummaries");
-  ImapResultSet answer;
-  if (!m_engine.fetchMultipleSummaries(messages, _qxImap::kStructureItems, answer, sp, log)) {
-    setLastResponseLines(answer);
-    return false;
-  }
-  const int before = summaries.getSize();
-  if (!takeSummaries(answer, summaries, log)) return false;
-  std::unordered_map<uint32_t, uint32_t> byUid;
-  ImapCursor told;
-  uint32_t number;
-  for (int i = 0; answer.nextAnswer(i, "FETCH", told, &number);) {
-    uint32_t uid = 0;
-    told.skip('(');
-    for (std::string_view name; uid == 0 && told.nextItem(name);) {
-      if (!(sameNoCase(name, "UID") ? told.number(uid) : told.skipValue())) break;
-    }
-    if (uid != 0) byUid[uid] = number;
-  }
-  for (int i = before; i < summaries.getSize(); ++i) {
-    numbers.push_back(byUid[static_cast<ImapMsgSummary*>(summaries.elementAt(i))->m_uid]);
-  }
-  return true;
+         (answer.says("EXPUNGEISSUED") || judge(answered, answer, "imapFetchSummaryResponse", log));
 }
 
 // With the structures of the messages where attachments stay on the server.
@@ -132,17 +112,22 @@ bool ClsImap::planFetch(const ImapIds& ids, FetchPlan& plan, const char* error, 
   plan.messages.reserve(ids.list.size());
   for (const uint32_t id : ids.list) plan.messages.push_back({.id = id, .uid = ids.uids, .summary = nullptr});
   plan.withSummaries = !m_engine.m_autoDownloadAttachments;
+  hearOf(ids, frame.sp, frame.log);
   if (!plan.withSummaries) return true;
-  std::vector<uint32_t> numbers;
-  if (!forPieces(withoutThoseBehindLast(ids, frame.log), [&](const ImapMessages& messages) {
-        return fetchStructures(messages, plan.summaries, numbers, frame.sp, frame.log);
-      })) {
-    return refuse(error, frame.log);
+  const ImapIds there = withoutThoseBehindLast(ids, frame.log);
+  for (const Piece& piece : inPieces(there)) {
+    const LogContextExitor context(frame.log, "FetchMultipleSummaries");
+    ImapResultSet answer;
+    const bool answered =
+        m_engine.fetchMultipleSummaries(piece.messages, _qxImap::kStructureItems, answer, frame.sp, frame.log);
+    if (takeSummaries(answered, answer, plan.summaries, frame.log)) continue;
+    if (plan.summaries.getSize() == 0) return refuse(error, frame.log);
+    plan.tellsAll = false;
   }
   std::unordered_map<uint32_t, ImapMsgSummary*> byId;
   for (int i = 0; i < plan.summaries.getSize(); ++i) {
     auto* const summary = static_cast<ImapMsgSummary*>(plan.summaries.elementAt(i));
-    byId[ids.uids ? summary->m_uid : numbers[size_t(i)]] = summary;
+    byId[ids.uids ? summary->m_uid : summary->m_number] = summary;
   }
   for (auto& message : plan.messages) {
     const auto found = byId.find(message.id);
@@ -158,15 +143,17 @@ bool ClsImap::fetchSingleComplete(uint32_t id, bool uid, ImapMsgSummary* summary
   const LogContextExitor context(log, "fetchSingleComplete");
   log.LogDataBool("autoDownloadAttachments", m_engine.m_autoDownloadAttachments);
   const bool ok = m_engine.fetchComplete(id, uid, summary, message, sp, log);
+  if (ok) noteKnown(message.uid);
   setLastResponse(message.response.view());
   return ok;
 }
 
-static ClientFields fetchedFields(uint32_t id, bool uid, const ImapMsgSummary* summary, const ImapFetched& message) {
-  ClientFields fields = placeFields(id, uid);
+static ClientFields fetchedFields(ImapPlace place, const ImapMsgSummary* summary, const ImapFetched& message) {
+  if (message.uid != 0) place = {.id = message.uid, .mailbox = place.mailbox};
+  ClientFields fields = placeFields(place);
   if (!message.internalDate.isEmpty()) fields.add("qxx-imap-internaldate", message.internalDate.view());
   addFlagFields(message.flags, fields);
-  if (summary) addAttachmentFields(*summary, true, fields);
+  if (summary && !message.isWhole) addAttachmentFields(*summary, true, fields);
   return fields;
 }
 
@@ -177,13 +164,15 @@ ClsEmail* ClsImap::FetchSingle(int32_t msgId, bool bUid, ProgressEvent* events) 
       (wantsTotal(events) && !fetchSize({.list = {id}, .uids = bUid}, frame))) {
     return frame.done<ClsEmail>(nullptr);
   }
+  hearOf({.list = {id}, .uids = bUid}, frame.sp, frame.log);
   ImapMsgSummary summary;
   ImapMsgSummary* const withStructure = m_engine.m_autoDownloadAttachments ? nullptr : &summary;
   ImapFetched message;
   if (!fetchSingleComplete(id, bUid, withStructure, message, frame.sp, frame.log)) return frame.done<ClsEmail>(nullptr);
   frame.progress.consumeRemaining(frame.log);
   _clsEmailContainer mail;
-  mail.setReceived(message.mime, fetchedFields(id, bUid, withStructure, message));
+  mail.setReceived(message.mime,
+                   fetchedFields({.id = id, .uid = bUid, .mailbox = selectedUrl()}, withStructure, message));
   Ref<ClsEmail> email = mail.getFromEmailContainer(*getSystemCerts(), frame.log);
   if (!email) frame.log.LogError("Failed to load MIME");
   return frame.done(email.release());
@@ -191,34 +180,22 @@ ClsEmail* ClsImap::FetchSingle(int32_t msgId, bool bUid, ProgressEvent* events) 
 
 bool ClsImap::fetchSingleToDb(int32_t id, bool uid, DataBuffer& out, ImapFrame& frame, ProgressEvent* events) {
   const LogContextExitor context(frame.log, "fetchSingleToDb");
+  const SetForNow whole(m_engine.m_autoDownloadAttachments, true);  // nobody could tell that something is missing
   if (!checkId(id, uid, frame.log) ||
       (wantsTotal(events) && !fetchSize({.list = {uint32_t(id)}, .uids = uid}, frame))) {
     return false;
   }
+  hearOf({.list = {uint32_t(id)}, .uids = uid}, frame.sp, frame.log);
   ImapFetched message;
   if (!fetchSingleComplete(uint32_t(id), uid, nullptr, message, frame.sp, frame.log)) return false;
   frame.progress.consumeRemaining(frame.log);
   return out.takeData(message.mime);
 }
 
-// The text of a message whose bytes are in a charset of their own, as some that are not encoded for the transfer.
-static bool takeMimeText(DataBuffer& mime, XString& out, LogBase& log) {
-  const std::string_view text = mime.view();
-  const size_t found = findNoCase(text, "charset=");
-  if (findNoCase(text.substr(0, 20000), "Content-Transfer-Encoding: 8bit") == text.npos || found == text.npos) {
-    return out.takeUtf8Db(mime);
-  }
-  const std::string_view rest = text.substr(found + 8);
-  const std::string charset(rest.substr(0, rest.find_first_of("; \t\r\n")));
-  log.LogData("sbCharset", charset.c_str());
-  return out.setFromDbCharset(charset.c_str(), mime, &log);
-}
-
 bool ClsImap::FetchSingleAsMime(int32_t msgId, bool bUid, XString& out, ProgressEvent* events) {
   ImapFrame frame(*this, "FetchSingleAsMime", events);
   DataBuffer mime;
-  return frame.done(frame.begun() && fetchSingleToDb(msgId, bUid, mime, frame, events) &&
-                    takeMimeText(mime, out, frame.log));
+  return frame.done(frame.begun() && fetchSingleToDb(msgId, bUid, mime, frame, events) && mimeToText(mime, out));
 }
 
 bool ClsImap::FetchSingleAsMimeSb(int32_t msgId, bool bUid, ClsStringBuilder* out, ProgressEvent* events) {
@@ -226,7 +203,7 @@ bool ClsImap::FetchSingleAsMimeSb(int32_t msgId, bool bUid, ClsStringBuilder* ou
   DataBuffer mime;
   XString text;
   return frame.done(frame.begun() && checkObjectArg(out, frame.log) &&
-                    fetchSingleToDb(msgId, bUid, mime, frame, events) && takeMimeText(mime, text, frame.log) &&
+                    fetchSingleToDb(msgId, bUid, mime, frame, events) && mimeToText(mime, text) &&
                     out->SetString(text));
 }
 
@@ -268,28 +245,40 @@ size_t ClsImap::fetchAhead(const FetchPlan& plan, size_t first, size_t& atOnce, 
   return end;
 }
 
-// Each message of the plan goes to the function. Those that can't be fetched are passed over, unless the connection is
-// lost, or the function wants to know. False: nothing came, and there is no connection any more.
+// Each message of the plan goes to the function: null for one that can't be fetched. False when some of them are on the
+// server, or could be, or the function wants no more.
 template <class Use>
 bool ClsImap::fetchPlanned(const FetchPlan& plan, ImapFrame& frame, Use use) {
-  bool any = false;
+  bool isComplete = true, isConnected = true;
   FetchedMessages fetched(plan.messages.size());
   for (size_t i = 0, asked = 0, atOnce = 10; i < plan.messages.size(); ++i) {
-    if (i == asked) asked = fetchAhead(plan, i, atOnce, fetched, frame);
+    if (isConnected && i == asked) asked = fetchAhead(plan, i, atOnce, fetched, frame);
     const FetchPlan::Message& wanted = plan.messages[i];
     ImapMsgSummary own;
     ImapMsgSummary* const summary = wanted.summary ? wanted.summary : plan.withSummaries ? &own : nullptr;
     std::unique_ptr<ImapFetched> message = std::move(fetched[i]);
-    if (!message && !isBehindLast(wanted.id, wanted.uid)) {
+    bool isGone = isBehindLast(wanted.id, wanted.uid) || (plan.withSummaries && plan.tellsAll && !wanted.summary);
+    if (!message && !isGone && isConnected) {
       message = std::make_unique<ImapFetched>();
-      if (!fetchSingleComplete(wanted.id, wanted.uid, summary, *message, frame.sp, frame.log)) message.reset();
+      if (!fetchSingleComplete(wanted.id, wanted.uid, summary, *message, frame.sp, frame.log)) {
+        isGone = message->isGone;
+        message.reset();
+        isConnected = m_engine.isConnected(frame.log);
+      }
     }
-    any = any || message;
-    if (!use(wanted, summary, message.get())) return any;
-    if (!message && !m_engine.isConnected(frame.log)) return any;
+    isComplete = isComplete && (message || isGone);
+    if (!use(wanted, summary, message.get())) return false;
   }
-  frame.progress.consumeRemaining(frame.log);
-  return true;
+  if (isComplete) frame.progress.consumeRemaining(frame.log);
+  return isComplete;
+}
+
+// What came before a failure is the result, but nothing must not look like an empty mailbox.
+template <class List>
+static List* finish(Ref<List>& list, bool isComplete, int32_t count, ImapFrame& frame) {
+  if (isComplete) return frame.done(list.release());
+  frame.log.LogError("Not all messages could be fetched.");
+  return frame.doneInPart(count > 0 ? list.release() : nullptr);
 }
 
 ClsEmailBundle* ClsImap::FetchBundle(ClsMessageSet* messages, ProgressEvent* events) {
@@ -312,19 +301,22 @@ ClsEmailBundle* ClsImap::FetchBundle(ClsMessageSet* messages, ProgressEvent* eve
     return message.uid && message.id == UINT32_MAX && !refuse("Invalid UID", log);
   });
   bundle->setSystemCerts(getSystemCerts());
+  const std::string mailbox = selectedUrl();
   const bool ok = fetchPlanned(plan, frame, [&](const auto& wanted, auto* summary, ImapFetched* message) {
-    if (message) bundle->addReceived(message->mime, fetchedFields(wanted.id, wanted.uid, summary, *message));
+    if (message)
+      bundle->addReceived(message->mime,
+                          fetchedFields({.id = wanted.id, .uid = wanted.uid, .mailbox = mailbox}, summary, *message));
     return true;
   });
   log.LogDataLong("BundleCount", bundle->get_MessageCount());
-  return frame.done(ok ? bundle.release() : nullptr);
+  return finish(bundle, ok, bundle->get_MessageCount(), frame);
 }
 
 ClsStringArray* ClsImap::FetchBundleAsMime(ClsMessageSet* messages, ProgressEvent* events) {
   ImapFrame frame(*this, "FetchBundleAsMime", events);
-  frame.quiet();
   if (!frame.begun() || !checkObjectArg(messages, frame.log)) return nullptr;
   const ImapIds ids = messages->getIds();
+  const SetForNow whole(m_engine.m_autoDownloadAttachments, true);
   FetchPlan plan;
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   if (!texts || (wantsTotal(events) && !fetchSize(ids, frame)) ||
@@ -332,9 +324,10 @@ ClsStringArray* ClsImap::FetchBundleAsMime(ClsMessageSet* messages, ProgressEven
     return nullptr;
   }
   const bool ok = fetchPlanned(plan, frame, [&](const auto&, auto*, ImapFetched* message) {
-    return !message || texts->appendUtf8(message->mime.view());
+    XString text;
+    return !message || (mimeToText(message->mime, text) && texts->appendUtf8(text.view()));
   });
-  return ok ? texts.release() : nullptr;
+  return finish(texts, ok, texts->get_Count(), frame);
 }
 
 static bool makeRange(int32_t first, int32_t count, const char* badCount, const char* tag, ImapIds& ids, LogBase& log) {
@@ -364,16 +357,19 @@ ClsEmailBundle* ClsImap::fetchSequence(const char* method, int32_t first, int32_
     return frame.done<ClsEmailBundle>(nullptr);
   }
   bundle->setSystemCerts(getSystemCerts());
-  fetchPlanned(plan, frame, [&](const auto& wanted, auto* summary, ImapFetched* message) {
+  const std::string mailbox = selectedUrl();
+  const bool ok = fetchPlanned(plan, frame, [&](const auto& wanted, auto* summary, ImapFetched* message) {
     (message ? found : missing).list.push_back(wanted.id);
-    if (message) bundle->addReceived(message->mime, fetchedFields(wanted.id, false, summary, *message));
+    if (message)
+      bundle->addReceived(message->mime,
+                          fetchedFields({.id = wanted.id, .uid = false, .mailbox = mailbox}, summary, *message));
     return true;
   });
-  const bool any = !found.list.empty();
-  log.LogDataLong("SuccessCount", int32_t(found.list.size()));
-  if (failed) failed->setIds(std::move(missing));
-  if (fetched) fetched->setIds(std::move(found));
-  return frame.done(any ? bundle.release() : nullptr);
+  const int32_t numFetched = int32_t(found.list.size());
+  log.LogDataLong("SuccessCount", numFetched);
+  if (failed) failed->setIds(missing);
+  if (fetched) fetched->setIds(found);
+  return finish(bundle, ok && numFetched > 0, numFetched, frame);
 }
 
 ClsEmailBundle* ClsImap::FetchSequence(int32_t startSeqNum, int32_t count, ProgressEvent* events) {
@@ -389,6 +385,7 @@ ClsEmailBundle* ClsImap::FetchChunk(int32_t startSeqNum, int32_t count, ClsMessa
 ClsStringArray* ClsImap::FetchSequenceAsMime(int32_t startSeqNum, int32_t count, ProgressEvent* events) {
   ImapFrame frame(*this, "FetchSequenceAsMime", events);
   ImapIds ids;
+  const SetForNow whole(m_engine.m_autoDownloadAttachments, true);
   FetchPlan plan;
   auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
   if (!texts || !frame.begun() ||
@@ -397,18 +394,20 @@ ClsStringArray* ClsImap::FetchSequenceAsMime(int32_t startSeqNum, int32_t count,
       !planFetch(ids, plan, "Failed to fetch message summary info (FetchSequenceAsMime)", frame)) {
     return frame.done<ClsStringArray>(nullptr);
   }
-  fetchPlanned(plan, frame, [&](const auto&, auto*, ImapFetched* message) {  // up to the first one that is missing
-    return message && !message->mime.isEmpty() && texts->appendUtf8(message->mime.view());
+  const bool ok = fetchPlanned(plan, frame, [&](const auto&, auto*, ImapFetched* message) {  // up to a missing one
+    XString text;
+    return message && !message->mime.isEmpty() && mimeToText(message->mime, text) && texts->appendUtf8(text.view());
   });
   const int32_t numFetched = texts->get_Count();
   frame.log.LogDataLong("SuccessCount", numFetched);
-  return frame.done(numFetched > 0 ? texts.release() : nullptr);
+  return finish(texts, ok && numFetched > 0, numFetched, frame);
 }
 
 // ---- headers and flags ----
 
 bool ClsImap::fetchSummary(int32_t id, bool uid, ImapMsgSummary& summary, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchSummary");
+  hearOf({.list = {uint32_t(id)}, .uids = uid}, sp, log);
   ImapResultSet answer;
   const bool answered = m_engine.fetchMultipleSummaries({uint32_t(id), uid}, _qxImap::kSummaryItems, answer, sp, log);
   setLastResponseLines(answer);
@@ -435,7 +434,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int32_t msgId, bool bUid, ProgressEvent* ev
   DataBuffer header;
   takeHeader(summary, header);
   _clsEmailContainer mail;
-  mail.setReceived(header, summaryFields(summary, false));
+  mail.setReceived(header, summaryFields(summary, selectedUrl(), false));
   return frame.done(mail.getHeaderOrFullEmail(*getSystemCerts(), frame.log).release());
 }
 
@@ -464,53 +463,64 @@ bool ClsImap::FetchFlags(int32_t msgId, bool bUid, XString& out, ProgressEvent* 
 
 bool ClsImap::fetchFlags(uint32_t id, bool uid, ImapFlags& flags, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchFlags");
+  hearOf({.list = {id}, .uids = uid}, sp, log);
   ImapResultSet answer;
   const bool answered = m_engine.fetchMessageFlags(id, uid, answer, sp, log);
   setLastResponseLines(answer);
   return answered && (answer.getFlags(id, uid, flags) || refuse("The server has sent no flags of this message.", log));
 }
 
-ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& ids, const char* error, ImapFrame& frame) {
+ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& wanted, ImapFrame& frame) {
   constexpr int64_t kUsualSize = 2830;
+  const ImapIds ids = withoutThoseBehindLast(wanted, frame.log);
   frame.progress.progressReset(int64_t(ids.list.size()) * kUsualSize + 2000, frame.log);
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
   if (!bundle) return nullptr;
   bundle->setSystemCerts(getSystemCerts());
+  const std::string mailbox = selectedUrl();
+  hearOf(ids, frame.sp, frame.log);
   // The headers of one answer are read while the server looks up the next ones.
-  std::unique_ptr<ImapResultSet> received;
+  struct {
+    std::unique_ptr<ImapResultSet> answer;
+    std::span<const uint32_t> ids;
+    bool isComplete;
+  } received{};
+  bool isComplete = true;
   const auto takeHeaders = [&] {
-    const std::unique_ptr<ImapResultSet> answer = std::move(received);
+    const std::unique_ptr<ImapResultSet> answer = std::move(received.answer);
     ExtPtrArray summaries;
     summaries.ownsObjects = true;
-    if (answer && !takeSummaries(*answer, summaries, frame.log)) return false;
+    if (!answer) return;
+    if (!takeSummaries(received.isComplete, *answer, summaries, frame.log)) isComplete = false;
+    std::unordered_map<uint32_t, const ImapMsgSummary*> byId;
     for (int i = 0; i < summaries.getSize(); ++i) {
-      const auto& summary = *static_cast<ImapMsgSummary*>(summaries.elementAt(i));
-      DataBuffer header;
-      takeHeader(summary, header);
-      bundle->addReceived(header, summaryFields(summary, true));
+      const auto* const summary = static_cast<ImapMsgSummary*>(summaries.elementAt(i));
+      byId[ids.uids ? summary->m_uid : summary->m_number] = summary;
     }
-    return true;
+    for (const uint32_t id : received.ids) {  // in the order of the set, which may be a sorted one
+      const auto found = byId.find(id);
+      if (found == byId.end()) continue;
+      DataBuffer header;
+      takeHeader(*found->second, header);
+      noteKnown(found->second->m_uid);
+      bundle->addReceived(header, summaryFields(*found->second, mailbox, true));
+    }
   };
-  const bool ok = forPieces(ids, [&](const ImapMessages& messages) {
+  for (const Piece& piece : inPieces(ids)) {
     const LogContextExitor context(frame.log, "FetchMultipleSummaries");
     auto answer = std::make_unique<ImapResultSet>();
-    const bool answered =
-        m_engine.fetchMultipleSummaries(messages, _qxImap::kSummaryItems, *answer, frame.sp, frame.log, takeHeaders);
+    const bool answered = m_engine.fetchMultipleSummaries(piece.messages, _qxImap::kSummaryItems, *answer, frame.sp,
+                                                          frame.log, takeHeaders);
     takeHeaders();  // if the command could not be sent
-    if (!answered) {
-      setLastResponseLines(*answer);
-      return refuse(error, frame.log);
-    }
     LogNull quiet;
-    const bool isRefused = !answer->isOK(false, quiet);
-    received = std::move(answer);
-    return !isRefused || takeHeaders() || refuse(error, frame.log);
-  });
+    const bool isRefused = !answer->isOK(false, quiet) && !answer->says("EXPUNGEISSUED");
+    received = {std::move(answer), piece.ids, answered};
+    if (isRefused || !isComplete) break;
+  }
   takeHeaders();
   frame.log.LogDataLong("numHeadersFetched", bundle->get_MessageCount());
-  if (!ok && bundle->get_MessageCount() == 0) return nullptr;
-  frame.progress.consumeRemaining(frame.log);
-  return bundle.release();
+  if (isComplete) frame.progress.consumeRemaining(frame.log);
+  return finish(bundle, isComplete, bundle->get_MessageCount(), frame);
 }
 
 ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet* messages, ProgressEvent* events) {
@@ -519,7 +529,7 @@ ClsEmailBundle* ClsImap::FetchHeaders(ClsMessageSet* messages, ProgressEvent* ev
   const ImapIds ids = messages->getIds();
   frame.log.LogDataLong("messageCount", int32_t(ids.list.size()));
   frame.log.LogData("fetchMethod", ids.uids ? "Fetching headers by UID" : "Fetching headers by sequence numbers");
-  return frame.done(fetchHeaders(ids, "Failed to fetch multiple summaries", frame));
+  return fetchHeaders(ids, frame);
 }
 
 ClsEmailBundle* ClsImap::FetchSequenceHeaders(int32_t startSeqNum, int32_t count, ProgressEvent* events) {
@@ -528,7 +538,7 @@ ClsEmailBundle* ClsImap::FetchSequenceHeaders(int32_t startSeqNum, int32_t count
   if (!frame.begun() ||
       !makeRange(startSeqNum, countToLast(startSeqNum, count), "Invalid fetchCount", "fetchCount", ids, frame.log))
     return frame.done<ClsEmailBundle>(nullptr);
-  return frame.done(fetchHeaders(ids, "Failed to fetch sequence range of summaries", frame));
+  return fetchHeaders(ids, frame);
 }
 
 // ---- attachments ----
@@ -553,18 +563,14 @@ static bool decodeAttachmentData(const std::string& encoding, DataBuffer& data, 
 bool ClsImap::fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& out, ImapFrame& frame) {
   LogBase& log = frame.log;
   log.LogDataLong("attachIndex", index);
-  {
+  if (!email.isPart()) {
     const CritSecExitor lock(&email);
-    LogNull quiet;
     StringBuffer type;
-    if (email.getAttachmentData(index, out, type, quiet) && !out.isEmpty()) {
-      log.LogInfo("Attachment is already downloaded and available.");
-      return true;
-    }
+    return email.getAttachmentData(index, out, type, log);
   }
   ImapPlace place;
   ImapAttachmentInfo info;
-  if (!getUidFromEmail(email, place, log) || !getAttachmentInfo(email, index, info, log)) return false;
+  if (!findSelected(email, place, log) || !getAttachmentInfo(email, index, info, log)) return false;
   log.LogDataUint32("uid", place.id);
   log.LogDataBool("bIsUid", place.uid);
   log.LogData("attachmentFilename", info.filename.c_str());
@@ -585,13 +591,9 @@ bool ClsImap::fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& ou
 bool ClsImap::fetchAttachmentText(ClsEmail& email, int32_t index, const XString& charset, XString& out,
                                   ImapFrame& frame) {
   frame.log.LogDataX("charset", charset);
-  {
+  if (!email.isPart()) {
     const CritSecExitor lock(&email);
-    LogNull quiet;
-    if (email.getAttachmentString(index, charset.getUtf8(), false, out, quiet) && !out.isEmpty()) {
-      frame.log.LogInfo("Attachment is already downloaded and available.");
-      return true;
-    }
+    return email.getAttachmentString(index, charset.getUtf8(), false, out, frame.log);
   }
   if (codePageFromName(charset.getUtf8()) == 0) return refuse("Unrecognized charset.", frame.log);
   DataBuffer bytes;
@@ -608,13 +610,9 @@ bool ClsImap::FetchAttachment(ClsEmail* email, int32_t index, const XString& sav
   bool couldNotTell = false;
   const bool isDirectory = FileSys::IsExistingDirectory(saveToPath, couldNotTell);
   log.LogDataBool("isExistingDirectory", isDirectory);
-  if (isDirectory) {
+  if (isDirectory && !email->isPart()) {
     const CritSecExitor lock(email);
-    LogNull quiet;
-    if (email->getAttachmentSize(index, quiet) > 0 && email->saveAttachmentToDir(index, saveToPath, quiet)) {
-      log.LogInfo("Attachment is already downloaded and available.");
-      return frame.done(true);
-    }
+    return frame.done(email->saveAttachmentToDir(index, saveToPath, log));
   }
   XString target;
   target.copyFromX(saveToPath);
@@ -668,10 +666,10 @@ bool ClsImap::FetchAttachmentString(ClsEmail* email, int32_t index, const XStrin
 bool ClsImap::GetMailAttachFilename(ClsEmail* email, int32_t index, XString& out) {
   if (!checkMagic(email)) return false;
   MethodFrame frame(*this, "GetMailAttachFilename");
-  const std::string field = attachmentField("nm", index);
-  if (email->getHeaderFieldX(field.c_str(), out, frame.log)) out.trim2();
-  if (!out.isEmpty()) return frame.done(true);
-  frame.log.LogInfo((field + " header is not present or empty").c_str());
+  if (email->isPart()) {
+    if (email->getHeaderFieldX(attachmentField("nm", index).c_str(), out, frame.log)) out.trim2();
+    return frame.done(!out.isEmpty());
+  }
   const CritSecExitor lock(email);
   return frame.done(email->getAttachmentFilename(index, out, frame.log) && !out.isEmpty());
 }
@@ -688,10 +686,8 @@ int32_t ClsImap::GetMailAttachSize(ClsEmail* email, int32_t index) {
   if (!checkMagic(email)) return 0;
   MethodFrame frame(*this, "GetMailAttachSize");
   frame.quiet();
-  const std::string field = attachmentField("sz", index);
-  int32_t size;
-  if (getNumber(*email, field, size)) return size;
-  frame.log.LogInfo((field + " header not found").c_str());
+  int32_t size = 0;
+  if (email->isPart()) return getNumber(*email, attachmentField("sz", index), size) ? size : 0;
   const CritSecExitor lock(email);
   return email->getAttachmentSize(index, frame.log);
 }

@@ -28,42 +28,40 @@ bool ClsImap::runCommand(const std::string& command, const char* tag, SocketPara
   return replyTo(answered, answer, tag, log) == Reply::Done;
 }
 
-bool ClsImap::runWithSeparators(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run,
-                                const std::function<bool()>& mayChangeNames, LogBase& log) {
-  const auto has = [&](char c) {
-    return std::any_of(names.begin(), names.end(), [c](const std::string& name) { return name.find(c) != name.npos; });
-  };
-  Reply reply = run(names);
-  const struct {
-    const char *separator, *info;
-  } kSeparators[] = {{"/", "Retry using / for the separator char..."},
-                     {".", "Retry using . for the separator char..."}};
-  for (const auto& other : kSeparators) {
-    if (reply != Reply::Refused || m_separatorChar.equals(other.separator) || !has(other.separator[0])) continue;
-    const StringBuffer before(m_separatorChar.view());
-    m_separatorChar.setString(other.separator);
-    log.LogInfo(other.info);
-    reply = run(names);
-    if (reply != Reply::Done) m_separatorChar.setStringSb(before);
+// A script may write "Work/2019" where the server separates by dots. Only what does not exist can be meant so: who was
+// refused for another reason must not get at a mailbox with a similar name.
+bool ClsImap::runWithSeparator(MailboxNames names, const std::function<Reply(const MailboxNames&)>& run,
+                               SocketParams& sp, LogBase& log) {
+  const Reply reply = run(names);
+  const auto hasSeparator = [](const std::string& name) { return name.find_first_of("./") != name.npos; };
+  if (reply != Reply::Refused || std::none_of(names.begin(), names.end(), hasSeparator)) return reply == Reply::Done;
+  const char separator = findSeparator(sp, log), wrong = separator == '/' ? '.' : '/';
+  const auto isWrong = [wrong](const std::string& name) { return name.find(wrong) != name.npos; };
+  if ((separator != '/' && separator != '.') || std::none_of(names.begin(), names.end(), isWrong) ||
+      existsMailbox(names[0], sp, log)) {
+    return false;
   }
-  const struct {
-    const char* separator;
-    char wrong;
-    const char* info;
-  } kChanges[] = {{".", '/', "Retry using . instead of / in the mailbox path..."},
-                  {"/", '.', "Retry using / instead of . in the mailbox path..."}};
-  for (const auto& change : kChanges) {
-    if (reply != Reply::Refused || !m_separatorChar.equals(change.separator) || !has(change.wrong)) continue;
-    if (!mayChangeNames()) return false;
-    MailboxNames changed = names;
-    for (std::string& name : changed) std::replace(name.begin(), name.end(), change.wrong, change.separator[0]);
-    log.LogInfo(change.info);
-    reply = run(changed);
-  }
-  return reply == Reply::Done;
+  for (std::string& name : names) std::replace(name.begin(), name.end(), wrong, separator);
+  log.LogInfo(("Retry using " + std::string(1, separator) + " as the separator in the mailbox path...").c_str());
+  return run(names) == Reply::Done;
 }
 
-static bool always() { return true; }
+// 0 when the server doesn't tell.
+char ClsImap::findSeparator(SocketParams& sp, LogBase& log) {
+  const StringBuffer response(m_lastResponse.view());
+  ImapResultSet answer;
+  const bool answered = m_engine.simpleCommand("LIST \"\" \"\"", answer, sp, log);
+  setLastResponse(response.view());  // of the command that was refused
+  ImapCursor line;
+  StringBuffer delimiter;
+  std::string_view flags;
+  int index = 0;
+  if (!answered || !answer.nextAnswer(index, "LIST", line)) return 0;
+  if (line.peek() == '(' && !line.captureList(flags)) return 0;
+  if (!line.captureToken(delimiter) || delimiter.getSize() != 1) return 0;
+  m_separatorChar.setStringSb(delimiter);
+  return delimiter.getString()[0];
+}
 
 // ---- listing ----
 
@@ -134,7 +132,16 @@ void ClsImap::takeSelectionCodes(const ImapResultSet& answer, LogBase& log) {
       if (sameNoCase(name, code.name) && text.number(code.value)) log.LogDataUint32(code.tag, code.value);
     }
   }
-  m_selectedUidValidity = m_uidValidity;
+  // Which flags the server keeps.
+  m_keptFlags.clear();
+  m_tellsKeptFlags = false;
+  for (int i = 0; answer.nextAnswer(i, "OK", text);) {
+    std::string_view flags;
+    if (!text.skip('[') || !sameNoCase(text.word(), "PERMANENTFLAGS") || !text.captureList(flags)) continue;
+    m_keptFlags.setFlags(flags);
+    m_tellsKeptFlags = true;
+  }
+  m_firstUnknownUid = m_uidNext;
 }
 
 ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
@@ -164,8 +171,8 @@ ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOn
 bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
   const std::string name(mailbox);  // it may be that of the selected one, which changes
   log.LogData("mailbox", name.c_str());
-  if (runWithSeparators(
-          {name}, [&](const MailboxNames& names) { return selectMailboxInner(names[0], readOnly, sp, log); }, always,
+  if (runWithSeparator(
+          {name}, [&](const MailboxNames& names) { return selectMailboxInner(names[0], readOnly, sp, log); }, sp,
           log)) {
     m_mailboxSelected = true;
     m_selectedReadOnly = readOnly;
@@ -178,14 +185,20 @@ bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, So
   return false;
 }
 
+bool ClsImap::openMailbox(const char* method, const XString& mailbox, bool readOnly, ProgressEvent* events) {
+  ImapFrame frame(*this, method, events, Needs::Login);
+  if (!frame.begun() || !selectOrExamineMailbox(mailbox.view(), readOnly, frame.sp, frame.log))
+    return frame.done(false);
+  m_firstNewUid = m_uidNext;
+  return frame.done(true);
+}
+
 bool ClsImap::SelectMailbox(const XString& mailbox, ProgressEvent* events) {
-  ImapFrame frame(*this, "SelectMailbox", events, Needs::Login);
-  return frame.done(frame.begun() && selectOrExamineMailbox(mailbox.view(), false, frame.sp, frame.log));
+  return openMailbox("SelectMailbox", mailbox, false, events);
 }
 
 bool ClsImap::ExamineMailbox(const XString& mailbox, ProgressEvent* events) {
-  ImapFrame frame(*this, "ExamineMailbox", events, Needs::Login);
-  return frame.done(frame.begun() && selectOrExamineMailbox(mailbox.view(), true, frame.sp, frame.log));
+  return openMailbox("ExamineMailbox", mailbox, true, events);
 }
 
 bool ClsImap::CloseMailbox(const XString& mailbox, ProgressEvent* events) {
@@ -223,9 +236,8 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
   frame.quiet();
   if (!frame.begun()) return nullptr;
   LogBase& log = frame.log;
-  uint32_t first = m_uidNext;
-  const uint32_t validity = m_selectedUidValidity;
-  log.LogDataUint32("currentUidNext", first);
+  const uint32_t validity = m_uidValidity;
+  log.LogDataUint32("firstNewUid", m_firstNewUid);
   log.LogInfo("Re-selecting the mailbox to get an updated UIDNEXT...");
   {
     const LogContextExitor context(log, "selectOrExamineMailbox");
@@ -234,18 +246,19 @@ ClsMessageSet* ClsImap::CheckForNewEmail(ProgressEvent* events) {
   log.LogDataUint32("newUidNext", m_uidNext);
   if (validity != 0 && m_uidValidity != 0 && m_uidValidity != validity) {
     log.LogInfo("UIDVALIDITY has changed: earlier UIDs mean nothing any more, and all messages are new.");
-    first = 1;
-  } else if (first != 0 && m_uidNext == first) {
+    m_firstNewUid = 1;
+  } else if (m_firstNewUid != 0 && m_uidNext == m_firstNewUid) {
     log.LogInfo("No new messages.");
     return ClsMessageSet::createNew();
   }
   const LogContextExitor context(log, "search2");
-  const std::string criteria = first == 0 ? "RECENT" : "UID " + std::to_string(first) + ":*";
+  const std::string criteria = m_firstNewUid == 0 ? "RECENT" : "UID " + std::to_string(m_firstNewUid) + ":*";
   Ref<ClsMessageSet> found = searchToMessageSet(criteria, true, frame.sp, log);
-  if (!found) return nullptr;
+  if (!found) return nullptr;  // the next call asks for them again
   ImapIds ids = found->getIds();
-  std::erase_if(ids.list, [first](uint32_t id) { return id < first; });  // "*" always names the last message
-  found->setIds(std::move(ids));
+  std::erase_if(ids.list, [this](uint32_t id) { return id < m_firstNewUid; });  // "*" always names the last message
+  found->setIds(ids);
+  for (const uint32_t id : ids.list) m_firstNewUid = std::max(m_firstNewUid, id + 1);
   return found.release();
 }
 
@@ -312,8 +325,7 @@ bool ClsImap::DeleteMailbox(const XString& mailbox, ProgressEvent* events) {
     if (reply == Reply::Refused) log.LogError("Failed to delete mailbox...");
     return reply;
   };
-  return frame.done(runWithSeparators(
-      {name}, run, [&] { return !existsMailbox(name, frame.sp, log); }, log));
+  return frame.done(runWithSeparator({name}, run, frame.sp, log));
 }
 
 bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEvent* events) {
@@ -334,8 +346,7 @@ bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEven
     if (reply == Reply::Refused) log.LogError("Failed to rename mailbox...");
     return reply;
   };
-  return frame.done(runWithSeparators(
-      {name, std::string(to.view())}, run, [&] { return !existsMailbox(name, frame.sp, log); }, log));
+  return frame.done(runWithSeparator({name, std::string(to.view())}, run, frame.sp, log));
 }
 
 // ---- status and quotas ----

@@ -155,9 +155,10 @@ Ref<ClsMessageSet> ClsImap::searchToMessageSet(std::string_view criteria, bool u
   log.LogDataBool("bUid", uid);
   ImapResultSet answer;
   if (!runSearch("SEARCH", {}, text, m_searchCharset.view(), uid, answer, sp, log)) return {};
+  if (!judge(true, answer, "imapSearchResponse", log)) return {};  // also when it has found some before it stopped
   ExtIntArray ids;
   answer.getSearchMessageSet(ids, log);
-  if (ids.getSize() == 0 && !judge(true, answer, "imapSearchResponse", log)) return {};
+  for (int i = 0; uid && i < ids.getSize(); ++i) noteKnown(uint32_t(ids.elementAt(i)));
   log.LogDataLong("numMessages", ids.getSize());
   return newSet(ids, uid);
 }
@@ -192,7 +193,7 @@ ClsMessageSet* ClsImap::GetAllUids(ProgressEvent* events) {
   ImapResultSet answer;
   const bool answered = m_engine.fetchAllFlags(answer, frame.sp, frame.log);
   setLastResponseLines(answer);
-  if (!answered) {
+  if (!judge(answered, answer, "imapFetchResponse", frame.log)) {
     frame.log.LogError("FetchAll failed.");
     return nullptr;
   }

@@ -75,10 +75,12 @@ bool ClsMailboxes::IsSelectable(int32_t index) {
 
 int32_t ClsMailboxes::GetMailboxIndex(const XString& name) {
   const LightFrame frame(*this, "GetMailboxIndex");
+  int32_t similar = -1;
   for (size_t i = 0; i < m_mailboxes.size(); ++i) {
-    if (name.equalsIgnoreCaseUtf8(m_mailboxes[i]->name.c_str())) return int32_t(i);
+    if (name.view() == m_mailboxes[i]->name) return int32_t(i);
+    if (similar < 0 && name.equalsIgnoreCaseUtf8(m_mailboxes[i]->name.c_str())) similar = int32_t(i);
   }
-  return -1;
+  return similar;
 }
 
 }  // namespace tolvane

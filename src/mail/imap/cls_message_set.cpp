@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <new>
-#include <utility>
 
 #include "core/lists/arrays.h"
 #include "core/string/text_view.h"
@@ -13,29 +12,25 @@ ClsMessageSet* ClsMessageSet::createNew() { return new (std::nothrow) ClsMessage
 
 // ---- ids ----
 
-void ClsMessageSet::changed() {
-  m_seen.clear();
-  m_heapBytes = int64_t(m_ids.list.capacity() * sizeof(uint32_t));
-}
+void ClsMessageSet::noteSize() { m_heapBytes = int64_t(m_list.size() * sizeof(uint32_t)); }
 
 int32_t ClsMessageSet::get_Count() {
   const CritSecExitor lock(this);
-  return int32_t(m_ids.list.size());
+  return int32_t(m_list.size());
 }
 bool ClsMessageSet::get_HasUids() {
   const CritSecExitor lock(this);
-  return m_ids.uids;
+  return m_uids;
 }
 void ClsMessageSet::put_HasUids(bool on) {
   const CritSecExitor lock(this);
-  m_ids.uids = on;
+  m_uids = on;
 }
 
 bool ClsMessageSet::contains(uint32_t id) {
   constexpr size_t kLong = 100;
-  const std::vector<uint32_t>& ids = m_ids.list;
-  if (ids.size() < kLong) return std::find(ids.begin(), ids.end(), id) != ids.end();
-  if (m_seen.empty()) m_seen.insert(ids.begin(), ids.end());
+  if (m_list.size() < kLong) return std::find(m_list.begin(), m_list.end(), id) != m_list.end();
+  if (m_seen.empty()) m_seen.insert(m_list.begin(), m_list.end());
   return m_seen.contains(id);
 }
 
@@ -46,40 +41,49 @@ bool ClsMessageSet::ContainsId(int32_t id) {
 
 int32_t ClsMessageSet::GetId(int32_t index) {
   const CritSecExitor lock(this);
-  return index >= 0 && size_t(index) < m_ids.list.size() ? int32_t(m_ids.list[size_t(index)]) : -1;
+  return index >= 0 && size_t(index) < m_list.size() ? int32_t(m_list[size_t(index)]) : -1;
 }
 
 void ClsMessageSet::InsertId(int32_t id) {
   const CritSecExitor lock(this);
   if (contains(uint32_t(id))) return;
-  m_ids.list.push_back(uint32_t(id));
+  m_list.push_back(uint32_t(id));
   if (!m_seen.empty()) m_seen.insert(uint32_t(id));
-  m_heapBytes = int64_t(m_ids.list.capacity() * sizeof(uint32_t));
+  noteSize();
 }
 
 void ClsMessageSet::RemoveId(int32_t id) {
   const CritSecExitor lock(this);
   if (!contains(uint32_t(id))) return;
-  std::erase(m_ids.list, uint32_t(id));
+  if (m_seen.size() != m_list.size()) {  // it may be there more than once
+    std::erase(m_list, uint32_t(id));
+  } else if (m_list.back() == uint32_t(id)) {
+    m_list.pop_back();
+  } else {
+    m_list.erase(std::find(m_list.begin(), m_list.end(), uint32_t(id)));
+  }
   m_seen.erase(uint32_t(id));
+  noteSize();
 }
 
 ImapIds ClsMessageSet::getIds() {
   const CritSecExitor lock(this);
-  return m_ids;
+  return {.list = {m_list.begin(), m_list.end()}, .uids = m_uids};
 }
 
-void ClsMessageSet::setIds(ImapIds ids) {
+void ClsMessageSet::setIds(const ImapIds& ids) {
   const CritSecExitor lock(this);
-  m_ids = std::move(ids);
-  changed();
+  m_list.assign(ids.list.begin(), ids.list.end());
+  m_uids = ids.uids;
+  m_seen.clear();
+  noteSize();
 }
 
 void ClsMessageSet::setIds(const ExtIntArray& ids, bool uids) {
   ImapIds copy{.list = {}, .uids = uids};
   copy.list.reserve(size_t(ids.getSize()));
   for (int i = 0; i < ids.getSize(); ++i) copy.list.push_back(uint32_t(ids.elementAt(i)));
-  setIds(std::move(copy));
+  setIds(copy);
 }
 
 // ---- as text ----
@@ -87,7 +91,7 @@ void ClsMessageSet::setIds(const ExtIntArray& ids, bool uids) {
 bool ClsMessageSet::ToCommaSeparatedStr(XString& out) {
   const CritSecExitor lock(this);
   std::string text;
-  for (const uint32_t id : m_ids.list) {
+  for (const uint32_t id : m_list) {
     if (!text.empty()) text += ',';
     text += std::to_string(int32_t(id));
   }
@@ -108,8 +112,7 @@ std::string ClsMessageSet::compact(const uint32_t* ids, size_t count) {
 }
 
 bool ClsMessageSet::ToCompactString(XString& out) {
-  const CritSecExitor lock(this);
-  const std::string text = compact(m_ids.list);
+  const std::string text = compact(getIds().list);
   return out.setFromUtf8N(text.data(), text.size());
 }
 
@@ -125,12 +128,9 @@ static bool readId(std::string_view& text, uint32_t& out) {
   return digits > 0 && value <= UINT32_MAX;
 }
 
-bool ClsMessageSet::FromCompactString(const XString& compactText) {
+bool ClsMessageSet::parse(std::string_view text, std::vector<uint32_t>& ids) {
   constexpr uint32_t kMaxRange = 500000;
-  const CritSecExitor lock(this);
-  std::vector<uint32_t>& ids = m_ids.list;
-  ids.clear();
-  std::string_view text = trimmedView(compactText.view());
+  text = trimmedView(text);
   bool ok = true;
   while (!text.empty() && isAsciiDigit(text[0])) {
     uint32_t first, last;
@@ -147,7 +147,13 @@ bool ClsMessageSet::FromCompactString(const XString& compactText) {
     if (!(ok = ok && (text.empty() || text[0] == ','))) break;
     if (!text.empty()) text = trimmedView(text.substr(1));
   }
-  changed();
+  return ok;
+}
+
+bool ClsMessageSet::FromCompactString(const XString& text) {
+  ImapIds ids{.list = {}, .uids = get_HasUids()};
+  const bool ok = parse(text.view(), ids.list);
+  setIds(ids);
   return ok;
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <string>
 #include <string_view>
 #include <unordered_set>
@@ -53,8 +54,10 @@ class ClsMessageSet : public ClsBase {
   // For other classes: copies, taken and put under the lock.
   ImapIds getIds();
   void setIds(const ExtIntArray& ids, bool uids);
-  void setIds(ImapIds ids);
+  void setIds(const ImapIds& ids);
   static std::string compact(const uint32_t* ids, size_t count);
+  // Appends the ids of a text. False at the first thing that is no number.
+  static bool parse(std::string_view text, std::vector<uint32_t>& ids);
   static std::string compact(const std::vector<uint32_t>& ids) { return compact(ids.data(), ids.size()); }
 
   bool toXString(XString& out) override { return ToCompactString(out); }
@@ -63,9 +66,10 @@ class ClsMessageSet : public ClsBase {
  private:
   ClsMessageSet() { m_classCode = kClassCode; }
   bool contains(uint32_t id);  // these two need the lock
-  void changed();
+  void noteSize();
 
-  ImapIds m_ids;
+  std::deque<uint32_t> m_list;  // quick to take from at both ends
+  bool m_uids = true;
   std::unordered_set<uint32_t> m_seen;  // all of them, once the list is long and somebody asks; else empty
   std::atomic<int64_t> m_heapBytes{0};
 };

@@ -30,15 +30,18 @@ static bool isImapDate(std::string_view date) {
          });
 }
 
-// The date as the command wants it; empty when it can't be read.
-static std::string toInternalDate(std::string text, LogBase& log) {
+std::string _qxImap::toInternalDate(std::string_view date, LogBase& log) {
+  std::string text(trimmedView(date));
   if (text.size() > 1 && text[1] == '-') text.insert(0, 1, ' ');
   if (text.empty() || isImapDate(text)) return text;
-  std::replace(text.begin(), text.begin() + std::min<ptrdiff_t>(ptrdiff_t(text.size()), 12), '-', ' ');
   TolvaneSysTime time;
-  if (!DateParser::parseRfc822Date(text.c_str(), time, log) || time.year == 0) {
-    log.LogData("invalidDate", text.c_str());
-    return {};
+  if (!DateParser::parseIso8601(text.c_str(), time)) {
+    time = {};
+    std::replace(text.begin(), text.begin() + std::min<ptrdiff_t>(ptrdiff_t(text.size()), 12), '-', ' ');
+    if (!DateParser::parseRfc822Date(text.c_str(), time, log) || time.year == 0) {
+      log.LogData("invalidDate", text.c_str());
+      return {};
+    }
   }
   time.toUtc();
   StringBuffer rest;
@@ -54,7 +57,7 @@ bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::s
   m_lastAppendedMime.clear();
   m_lastIntermediateResponse.clear();
   StringBuffer& data = m_lastAppendedMime;  // the only copy: large messages are sent from here
-  if (!data.setString(trimmedView(mime))) return refuse("Out of memory.", log);
+  if (!data.setString(mime)) return refuse("Out of memory.", log);
   if (!data.containsChar('\r')) data.toCRLF();
   const uint32_t size = data.getSize();
 
@@ -71,7 +74,7 @@ bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::s
     log.LogData("dateInCommand", internalDate.c_str());
     line.append(" \"").append(internalDate).append("\"");
   }
-  line.append(" {").append(std::to_string(uint64_t(size) + 2)).append("}");
+  line.append(" {").append(std::to_string(size)).append("}");
   if (!beginCommand("APPEND", line, "Failed to send APPEND command", answer, sp, log)) return false;
 
   // Only "+" lets the message go. A server that has refused would take its lines for commands.
@@ -82,8 +85,8 @@ bool _qxImap::appendMime(std::string_view mailbox, std::string_view mime, std::s
     if (refused) log.LogDataSbTrimmed("errorResponse", *answer.getArray().sbAt(answer.getArray().getSize() - 1));
     return false;
   }
-  log.LogDataUint32("mimeLength", size + 2);
-  const bool sent = data.append("\r\n\r\n") && sendCommand(data.view(), sp, log);
+  log.LogDataUint32("mimeLength", size);
+  const bool sent = data.append("\r\n") && sendCommand(data.view(), sp, log);
   data.truncateTo(size);
   if (!sent) return refuse("Failed to send MIME message", log);
   return getCompleteResponse(m_tag, answer.getArray(), sp, log) ||

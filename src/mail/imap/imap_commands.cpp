@@ -20,6 +20,7 @@ bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResult
       runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, sp, log);
   if (responseReceived && answer.isOK(true, log)) {
     m_readOnly = examine;
+    m_toldMessages = m_numMessages;
     return true;
   }
   m_numMessages = 0;
@@ -138,13 +139,12 @@ bool _qxImap::searchSortOrThread(bool uid, const char* command, std::string_view
 // Servers refuse lines that are too long, so a large set goes in pieces.
 bool _qxImap::runInPieces(const ImapMessages& messages, const char* keyword, std::string_view end,
                           const char* sendError, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
-  constexpr size_t kMaxSet = 60000;
   std::string_view set = messages.text;
   // Moving the first messages would change the numbers of the others.
   const bool canCut = messages.uid || std::string_view(keyword) != "MOVE";
   if (trimmedView(set).empty()) return refuse("Empty message set", log);
   while (!set.empty()) {
-    const size_t comma = canCut && set.size() > kMaxSet ? set.rfind(',', kMaxSet) : set.npos;
+    const size_t comma = canCut && set.size() > kMostOfSet ? set.rfind(',', kMostOfSet) : set.npos;
     const std::string_view piece = set.substr(0, comma);
     set.remove_prefix(comma == set.npos ? set.size() : comma + 1);
     std::string line = messages.uid ? "UID " : "";
@@ -167,7 +167,9 @@ bool _qxImap::storeFlag(const ImapMessages& messages, bool add, const char* flag
 
 bool _qxImap::storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer,
                          SocketParams& sp, LogBase& log) {
-  const std::string end = (add ? " +FLAGS.SILENT (" : " -FLAGS.SILENT (") + std::string(flags) + ")";
+  // Of one message the server tells what has become of it: that it is there is not sure.
+  const std::string end = std::string(add ? " +FLAGS" : " -FLAGS") + (messages.number != 0 ? " (" : ".SILENT (") +
+                          std::string(flags) + ")";
   return runInPieces(messages, "STORE", end, "Failed to send STORE command", answer, sp, log);
 }
 

@@ -20,10 +20,11 @@ std::string cleanFlagName(std::string_view flag) {
 
 // ---- writing ----
 
-ClientFields placeFields(uint32_t id, bool uid) {
+ClientFields placeFields(const ImapPlace& place) {
   ClientFields fields;
-  fields.add("qxx-imap-uid", std::to_string(int32_t(id)));
-  fields.add("qxx-imap-isUid", uid ? "YES" : "NO");
+  fields.add("qxx-imap-uid", std::to_string(int32_t(place.id)));
+  fields.add("qxx-imap-isUid", place.uid ? "YES" : "NO");
+  fields.add("qxx-imap-mailbox", place.mailbox);
   return fields;
 }
 
@@ -54,8 +55,8 @@ void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, Cli
   fields.add("qxx-imap-numAttach", std::to_string(count));
 }
 
-ClientFields summaryFields(const ImapMsgSummary& summary, bool withSignatures) {
-  ClientFields fields = placeFields(summary.m_uid, true);
+ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox, bool withSignatures) {
+  ClientFields fields = placeFields({.id = summary.m_uid, .mailbox = mailbox});
   addFlagFields(summary.m_flags, fields);
   if (summary.m_size != 0) fields.add("qxx-imap-totalSize", std::to_string(summary.m_size));
   addAttachmentFields(summary, withSignatures, fields);
@@ -72,11 +73,13 @@ void setClientFields(ClsEmail& email, const ClientFields& fields) {
 
 // ---- reading ----
 
-bool getUidFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log) {
-  StringBuffer id, isUid;
+bool getPlaceFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log) {
+  StringBuffer id, isUid, mailbox;
   if (!email.getHeaderFieldNoLog("qxx-imap-uid", id)) return refuse("qxx-imap-uid header field not found.", log);
   place.id = uint32_t(id.int64Value());
   place.uid = !email.getHeaderFieldNoLog("qxx-imap-isUid", isUid) || isUid.equalsIgnoreCase("YES");
+  email.getHeaderFieldNoLog("qxx-imap-mailbox", mailbox);
+  place.mailbox = mailbox.view();
   return true;
 }
 

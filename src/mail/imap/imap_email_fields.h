@@ -11,19 +11,23 @@
 
 namespace tolvane {
 
-ClientFields placeFields(uint32_t id, bool uid);
-void addFlagFields(const ImapFlags& flags, ClientFields& fields);
-// Without the signatures, when they don't count as attachments.
-void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields);
-ClientFields summaryFields(const ImapMsgSummary& summary, bool withSignatures);  // all of them
-
-void setClientFields(ClsEmail& email, const ClientFields& fields);  // an empty value stays as a field
-
+// Where a message lies. The mailbox is that of ClsImap::selectedUrl, so that an e-mail acts on no other one.
 struct ImapPlace {
   uint32_t id = 0;
   bool uid = true;
+  std::string mailbox{};  // empty: unknown, as in what older versions have stored
 };
-bool getUidFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log);  // false for an e-mail from elsewhere
+ClientFields placeFields(const ImapPlace& place);
+void addFlagFields(const ImapFlags& flags, ClientFields& fields);
+// These mark an e-mail of which only a part is here (Email2::isPart). Without the signatures, when they don't count as
+// attachments.
+void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields);
+// All of them, for a header.
+ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox, bool withSignatures);
+
+void setClientFields(ClsEmail& email, const ClientFields& fields);  // an empty value stays as a field
+
+bool getPlaceFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log);  // false for an e-mail from elsewhere
 
 struct ImapAttachmentInfo {
   std::string partNumber, filename, encoding;

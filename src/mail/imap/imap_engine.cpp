@@ -62,6 +62,7 @@ bool _qxImap::sendCommand(std::string_view bytes, SocketParams& sp, LogBase& log
   if (noConnection(log)) return false;
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
+  m_received = 0;
   if (socket->sendBytesChecked(bytes.data(), uint32_t(bytes.size()), m_readTimeout, sp, log)) return true;
   sp.logSocketResults("sendCommand", log);
   sessionLogError("Failed to send to IMAP server.");
@@ -82,6 +83,7 @@ bool _qxImap::beginCommand(const char* keyword, std::string_view text, const cha
   if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
   line.append("\r\n");
   m_sentSecret.set({});
+  if (std::string_view(keyword) != "CAPABILITY" && std::string_view(keyword) != "STARTTLS") m_takesLongAnswers = true;
   sessionLogRequest(line);
   if (!sendCommand(line, sp, log)) {
     log.LogError(sendError);
@@ -133,6 +135,7 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, So
   sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
   if (withNulls) line.replaceAllOccurances(kNull.data(), uint32_t(kNull.size()), "", 1);
   line.append("\r\n");
+  m_takesLongAnswers = true;
   if (!sendCommand(line.view(), sp, log)) return false;
   tellSent(shown + "\r\n", sp, log);
   return getCompleteResponse(m_tag, answer.getArray(), sp, log);
@@ -152,7 +155,15 @@ bool _qxImap::getAnswer(StringBuffer& out, SocketParams& sp, LogBase& log, ImapL
   const Ref<Socket2> socket = m_socket;
   sp.clearResults();
   ImapReader reader(*socket, m_readTimeout, m_room, sp, log);
-  if (reader.readAnswer(out, apart)) {
+  constexpr uint32_t kShort = 1 << 20;
+  if (!m_takesLongAnswers) reader.setMaxLine(kShort);
+  const bool received = reader.readAnswer(out, apart);
+  m_received += out.getSize();
+  if (received && !m_takesLongAnswers && m_received > kShort) {
+    closeQuietly();
+    return refuse("The response of the IMAP server is too long.", log);
+  }
+  if (received) {
     m_sentSecret.hideIn(out);
     noteMailboxSize(out);
     return true;
@@ -201,7 +212,9 @@ void _qxImap::noteMailboxSize(const StringBuffer& answer) {
   if (!words.skip('*') || !words.number(number)) return;
   const std::string_view word = words.word();
   if (sameNoCase(word, "EXISTS")) m_numMessages = number;
-  if (sameNoCase(word, "EXPUNGE") && m_numMessages > 0) --m_numMessages;
+  if (!sameNoCase(word, "EXPUNGE")) return;
+  if (m_numMessages > 0) --m_numMessages;
+  if (m_toldMessages > 0) --m_toldMessages;
 }
 
 // ---- connecting ----
@@ -221,6 +234,8 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
   if (!m_socket) m_socket = Socket2::createNew();
   const Ref<Socket2> socket = m_socket;
   const bool startTls = m_startTls && !m_ssl;
+  m_takesLongAnswers = false;
+  m_received = 0;
   if (!socket->socket2Connect(hostName, port, m_ssl, settings, m_readTimeout, sp, log)) {
     sp.logSocketResults("connect", log);
     if (m_socket.get() == socket.get()) m_socket = {};

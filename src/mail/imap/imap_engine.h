@@ -37,6 +37,9 @@ bool isMessageNumber(uint32_t number, bool uid, LogBase& log);
 
 // A message that was fetched, whole or without its attachments.
 struct ImapFetched {
+  uint32_t uid = 0;     // as the server told
+  bool isWhole = true;  // else attachments were left there
+  bool isGone = false;  // the server has no such message, or no more
   ImapFlags flags;
   StringBuffer internalDate;
   StringBuffer response;  // all lines, without the message
@@ -57,13 +60,15 @@ class _qxImap {
   MaxWait m_readTimeout = MaxWait::ms(60000);  // for sending too
   void setReadTimeout(MaxWait time);
   void setPeekMode(bool on) { m_peekMode = on || m_readOnly; }
+  static constexpr size_t kMostOfSet = 7500;  // bytes of ids in a command: servers may refuse lines beyond 8,000
 
   // ---- records ----
   StringBuffer m_sessionLog;
   StringBuffer m_lastCommand;  // without its line end
   StringBuffer m_lastIntermediateResponse, m_lastAppendedMime;
-  uint32_t m_numMessages = 0;  // in the selected mailbox
-  bool m_readOnly = false;     // it was opened with EXAMINE
+  uint32_t m_numMessages = 0;   // in the selected mailbox
+  uint32_t m_toldMessages = 0;  // how many of these the script knows of, by selecting the mailbox or by IDLE
+  bool m_readOnly = false;      // it was opened with EXAMINE
   bool m_idling = false;
 
   // ---- the connection: imap_engine.cpp ----
@@ -139,7 +144,8 @@ class _qxImap {
   struct AppendFlags {
     bool seen = false, deleted = false, flagged = false, answered = false, draft = false;
   };
-  // The date is that of IMAP or of an e-mail; empty or unreadable: the server takes the time of the upload.
+  static std::string toInternalDate(std::string_view date, LogBase& log);  // empty when it can't be read
+  // The date is any that this reads. Empty or unreadable: the server takes the time of the upload.
   bool appendMime(std::string_view mailbox, std::string_view mime, std::string_view date, const AppendFlags& flags,
                   ImapResultSet& answer, SocketParams& sp, LogBase& log);
 
@@ -208,12 +214,15 @@ class _qxImap {
                   StringBuffer& response, SocketParams& sp, LogBase& log);
   bool fetchItems(uint32_t number, bool uid, std::string_view items, Wanted& wanted, StringBuffer& response,
                   SocketParams& sp, LogBase& log);
-  const char* wholeItems() const;
+  std::string wholeItems(bool uid) const;  // to ask for
   bool fetchWhole(uint32_t number, bool uid, ImapFetched& message, SocketParams& sp, LogBase& log);
-  bool fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary, ImapFetched& message,
-                                       SocketParams& sp, LogBase& log);
+  bool fetchCompleteWithoutAttachments(uint32_t number, bool uid, const std::vector<ImapMsgPart*>& parts,
+                                       ImapFetched& message, SocketParams& sp, LogBase& log);
 
   Ref<Socket2> m_socket;  // may be none
+  // Who is not logged in yet has no use for long answers, and may be talking to a stranger.
+  bool m_takesLongAnswers = false;
+  uint64_t m_received = 0;  // bytes since the last command
   char m_tag[5] = "aaaa";
   DataBuffer m_room;  // for what arrives
   SentSecret m_sentSecret;

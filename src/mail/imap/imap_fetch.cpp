@@ -1,5 +1,6 @@
 // Fetching messages: flags, summaries, single parts and whole messages.
 #include <algorithm>
+#include <deque>
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -68,14 +69,11 @@ struct _qxImap::Wanted {
     bool found = false, isNil = false;
   };
   std::vector<Body> bodies;
-  ImapFlags* flags = nullptr;
-  StringBuffer* internalDate = nullptr;
-  uint32_t number = 0;   // as it was asked for
-  uint32_t foundAt = 0;  // its sequence number
+  ImapFetched* message = nullptr;  // for the rest
+  uint32_t number = 0;             // as it was asked for
+  uint32_t foundAt = 0;            // its sequence number
 
-  static Wanted whole(ImapFetched& message) {
-    return {.bodies = {{"BODY[]", message.mime}}, .flags = &message.flags, .internalDate = &message.internalDate};
-  }
+  static Wanted whole(ImapFetched& message) { return {.bodies = {{"BODY[]", message.mime}}, .message = &message}; }
 
   bool take(ImapCursor items, uint32_t& uid) {
     if (!items.skip('(')) return false;
@@ -83,13 +81,14 @@ struct _qxImap::Wanted {
       bool ok;
       if (sameNoCase(name, "UID")) {
         ok = items.number(uid);
-      } else if (flags && sameNoCase(name, "FLAGS")) {
+        if (ok && message) message->uid = uid;
+      } else if (message && sameNoCase(name, "FLAGS")) {
         std::string_view text;
         ok = items.captureList(text);
-        if (ok) flags->setFlags(text);
-      } else if (internalDate && sameNoCase(name, "INTERNALDATE")) {
-        internalDate->clear();
-        ok = items.captureToken(*internalDate);
+        if (ok) message->flags.setFlags(text);
+      } else if (message && sameNoCase(name, "INTERNALDATE")) {
+        message->internalDate.clear();
+        ok = items.captureToken(message->internalDate);
       } else if (Body* body = find(name)) {
         ok = body->found = items.captureBytes(body->bytes, body->isNil);
       } else {
@@ -132,7 +131,7 @@ bool _qxImap::fetchItems(const ImapMessages& messages, std::string_view items, s
     if (response.getSize() < (64u << 20)) response.appendSb(answer);
     if (answer.beginsWith(prefix.c_str())) {
       status.getArray().appendString(answer.getString());
-      return status.isOK(true, log);
+      return status.isOK(true, log) || status.says("EXPUNGEISSUED");  // the others came
     }
     ImapCursor cursor(answer.view(), &literals);
     uint32_t sequenceNumber;
@@ -176,16 +175,18 @@ bool _qxImap::fetchAttachment(uint32_t number, bool uid, std::string_view partNu
   return wanted.bodies[0].found || refuse("Failed to find attachment size in response.", log);
 }
 
-const char* _qxImap::wholeItems() const {
-  return m_peekMode || m_readOnly ? "(FLAGS INTERNALDATE BODY.PEEK[])" : "(FLAGS INTERNALDATE BODY[])";
+// Every message tells its UID: the number of a message is another one's after an expunge.
+std::string _qxImap::wholeItems(bool uid) const {
+  return std::string(uid ? "(FLAGS" : "(UID FLAGS") + " INTERNALDATE " +
+         (m_peekMode || m_readOnly ? "BODY.PEEK[])" : "BODY[])");
 }
 
 bool _qxImap::fetchWhole(uint32_t number, bool uid, ImapFetched& message, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchCompleteA");
   Wanted wanted = Wanted::whole(message);
-  if (!fetchItems(number, uid, wholeItems(), wanted, message.response, sp, log)) return false;
-  return (wanted.bodies[0].found && !wanted.bodies[0].isNil) ||
-         refuse("No email received.  No email exists with the given UID or sequence number.", log);
+  if (!fetchItems(number, uid, wholeItems(uid), wanted, message.response, sp, log)) return false;
+  message.isGone = !wanted.bodies[0].found || wanted.bodies[0].isNil;
+  return !message.isGone || refuse("No email received.  No email exists with the given UID or sequence number.", log);
 }
 
 std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessages& set,
@@ -200,7 +201,7 @@ std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessa
     wanted.push_back(Wanted::whole(*messages.back()));
     wanted.back().number = number;
   }
-  fetchItems(set, wholeItems(), wanted, response, sp, log);
+  fetchItems(set, wholeItems(set.uid), wanted, response, sp, log);
   for (size_t i = 0; i < numbers.size(); ++i) {
     if (!wanted[i].bodies[0].found || wanted[i].bodies[0].isNil) messages[i].reset();
   }
@@ -209,9 +210,26 @@ std::vector<std::unique_ptr<ImapFetched>> _qxImap::fetchTogether(const ImapMessa
 
 // ---- messages without their attachments ----
 
-// A message of the header and one part.
-static bool assemblePartialMime(const DataBuffer& header, const DataBuffer& partHeader, const DataBuffer& body,
-                                DataBuffer& mime, LogBase& log) {
+// The header, and the parts that hold what people read: all the others are files.
+bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const std::vector<ImapMsgPart*>& parts,
+                                              ImapFetched& message, SocketParams& sp, LogBase& log) {
+  const LogContextExitor context(log, "fetchCompleteWithoutAttachments");
+  DataBuffer header;
+  std::deque<DataBuffer> bodies;
+  Wanted wanted{.bodies = {{"BODY[HEADER]", header}}, .message = &message};
+  for (const ImapMsgPart* part : parts) {
+    const std::string section = "BODY[" + std::string(part->m_partNumber.view());
+    wanted.bodies.push_back({section + ".MIME]", bodies.emplace_back()});
+    wanted.bodies.push_back({section + "]", bodies.emplace_back()});
+  }
+  std::string items = uid ? "(FLAGS INTERNALDATE" : "(UID FLAGS INTERNALDATE";
+  for (const Wanted::Body& body : wanted.bodies) {
+    items += m_peekMode || m_readOnly ? " BODY.PEEK" + body.name.substr(4) : " " + body.name;
+  }
+  if (!fetchItems(number, uid, items + ")", wanted, message.response, sp, log)) return false;
+  message.isGone = !wanted.bodies[0].found || wanted.bodies[0].isNil;
+  if (message.isGone) return refuse("No email received.  No email exists with the given UID or sequence number.", log);
+
   MimeHeader fields;
   fields.loadMimeHeaderText(header.view(), log);
   if (!fields.hasField("Content-Type")) return refuse("Failed to get content-type header.", log);
@@ -219,34 +237,19 @@ static bool assemblePartialMime(const DataBuffer& header, const DataBuffer& part
   fields.getFieldAttribute("Content-Type", "boundary", boundary);
   boundary.trimWhitespace();
   if (boundary.isEmpty()) return refuse("Failed to get boundary subfield.", log);
-  std::string_view partFields = partHeader.view();
-  while (partFields.starts_with("\r\n")) partFields.remove_prefix(2);
-  mime.ensureBuffer(size_t(header.getSize()) + partHeader.getSize() + body.getSize() + 2 * boundary.getSize() + 20);
-  const auto append = [&](std::string_view text) { return mime.append(text); };
-  return append(header.view()) && append("--") && append(boundary.view()) && append("\r\n") && append(partFields) &&
-         append(body.view()) && (mime.view().ends_with("\r\n") || append("\r\n")) && append("--") &&
-         append(boundary.view()) && append("--\r\n");
-}
-
-bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const ImapMsgSummary& summary,
-                                              ImapFetched& message, SocketParams& sp, LogBase& log) {
-  const LogContextExitor context(log, "fetchCompleteWithoutAttachments");
-  StringBuffer part("1");
-  const ImapMsgPart* const first = summary.findPartByNumber("1");
-  if (first && first->isType("message", "rfc822")) summary.findBodyPart(part);
-  const std::string section = "BODY[" + std::string(part.view());
-  DataBuffer header, partHeader, body;
-  Wanted wanted{.bodies = {{"BODY[HEADER]", header}, {section + ".MIME]", partHeader}, {section + "]", body}},
-                .flags = &message.flags,
-                .internalDate = &message.internalDate};
-  std::string items = "(FLAGS INTERNALDATE";
-  for (const Wanted::Body& wantedBody : wanted.bodies) {
-    items += m_peekMode || m_readOnly ? " BODY.PEEK" + wantedBody.name.substr(4) : " " + wantedBody.name;
+  const std::string delimiter = "--" + std::string(boundary.view());
+  DataBuffer& mime = message.mime;
+  mime.append(header.view());
+  for (size_t i = 0; i < bodies.size(); i += 2) {
+    std::string_view partFields = bodies[i].view();
+    while (partFields.starts_with("\r\n")) partFields.remove_prefix(2);
+    mime.append(delimiter + "\r\n");
+    mime.append(partFields);
+    mime.append(bodies[i + 1].view());
+    if (!mime.view().ends_with("\r\n")) mime.append("\r\n");
   }
-  return fetchItems(number, uid, items + ")", wanted, message.response, sp, log) &&
-         (wanted.bodies[0].found ||
-          refuse("No email received.  No email exists with the given UID or sequence number.", log)) &&
-         assemblePartialMime(header, partHeader, body, message.mime, log);
+  message.isWhole = false;
+  return mime.append(delimiter + "--\r\n");
 }
 
 bool _qxImap::fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, ImapFetched& message, SocketParams& sp,
@@ -267,9 +270,10 @@ bool _qxImap::fetchComplete(uint32_t number, bool uid, ImapMsgSummary* summary, 
   if (summary->m_attachments.getSize() == 0 || summary->m_parts.getSize() == 0)
     return fetchWhole(number, uid, message, sp, log);
   const ImapMsgPart& top = *summary->partAt(0);
-  if (top.isType("multipart", "mixed") ||
-      (top.isType("multipart", "alternative") && summary->m_parts.getSize() > 1 && summary->partAt(1)->isType("text")))
-    return fetchCompleteWithoutAttachments(number, uid, *summary, message, sp, log);
+  if (const std::vector<ImapMsgPart*> parts = summary->findBodyParts();
+      !parts.empty() && (top.isType("multipart", "mixed") || top.isType("multipart", "alternative"))) {
+    return fetchCompleteWithoutAttachments(number, uid, parts, message, sp, log);
+  }
   log.LogError(
       "This message contains attachments but is structured in an unusual way.  The full email will be downloaded...");
   summary->logParts(log);

@@ -83,10 +83,13 @@ bool _qxImap::idleCheck(MaxWait maxWait, XString& xml, SocketParams& sp, LogBase
   if (ok) {
     sp.clearResults();
     ImapReader reader(*socket, m_readTimeout, m_room, sp, log);
-    reader.setFirstWait(maxWait);
     StringBuffer answer;
     const Deadline end(maxWait);
-    for (bool hasNews = false; text.getSize() < kEnough && reader.readAnswer(answer);) {
+    // What came while the script was busy, also with other commands, waits for nobody.
+    bool hasNews = m_numMessages > m_toldMessages;
+    if (hasNews) appendElement("exists", std::to_string(m_numMessages), text);
+    reader.setFirstWait(hasNews ? MaxWait::none() : maxWait);
+    while (text.getSize() < kEnough && reader.readAnswer(answer)) {
       noteMailboxSize(answer);
       if (!m_idleTag.empty() && answer.beginsWith((m_idleTag + " ").c_str())) {
         log.LogInfo("The IMAP server has ended the IDLE state.");
@@ -112,6 +115,7 @@ bool _qxImap::idleCheck(MaxWait maxWait, XString& xml, SocketParams& sp, LogBase
       }
     }
   }
+  m_toldMessages = m_numMessages;
   text.append("</idle>");
   xml.setFromSbUtf8(text);
   return ok;

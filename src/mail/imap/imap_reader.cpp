@@ -65,7 +65,7 @@ bool ImapReader::appendLine(StringBuffer& out, MaxWait maxWait) {
       const CritSecExitor lock(waiting);
       const std::string_view bytes(reinterpret_cast<const char*>(waiting->getViewData()), waiting->getViewSize());
       const size_t end = bytes.find("\r\n", searched);
-      if (std::min(end, bytes.size()) > kMaxLine) return fail("The IMAP server has sent a line without an end.");
+      if (std::min(end, bytes.size()) > m_maxLine) return fail("The IMAP server has sent a line without an end.");
       if (end != bytes.npos) {
         const bool doubled = end > 0 && bytes[end - 1] == '\r';  // CR CR LF
         const bool ok = appendExactly(bytes.substr(0, end - doubled), out) && out.appendCRLF();

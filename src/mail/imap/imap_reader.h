@@ -22,6 +22,8 @@ class ImapReader {
   // Another time-out for the first line of an answer. Without an answer nothing is lost, and more can be read later.
   void setFirstWait(MaxWait time) { m_firstWait = time; }
 
+  void setMaxLine(uint32_t bytes) { m_maxLine = bytes; }
+
   const char* failure = nullptr;  // what the server has done wrong
 
  private:
@@ -41,6 +43,7 @@ class ImapReader {
 
   ReadUntilMatchSrc& m_source;
   MaxWait m_maxWait, m_firstWait;
+  uint32_t m_maxLine = kMaxLine;
   DataBuffer& m_piece;
   _qxIoParams& m_io;
   LogBase& m_log;

@@ -5,6 +5,7 @@
 
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
+#include "mail/imap/cls_message_set.h"
 
 namespace tolvane {
 
@@ -125,6 +126,38 @@ void ImapResultSet::getSearchMessageSet(ExtIntArray& ids, LogBase& log) const {
   for (int i = 0; nextAnswer(i, m_command.view(), numbers);) {
     for (uint32_t id = 0; numbers.number(id) && id != 0;) ids.append(int(id));
   }
+}
+
+// The cursor stands behind the status "OK", "NO" or "BAD" then.
+static bool skipStatus(ImapCursor& line, std::string_view& status) {
+  line.word();  // a tag, or "*"
+  status = line.word();
+  return line.skip('[');
+}
+
+bool ImapResultSet::says(std::string_view code) const {
+  int index = 0;
+  std::string_view status;
+  const StringBuffer* const line = nextTaggedLine(index);
+  ImapCursor cursor(line ? line->view() : std::string_view());
+  if (!skipStatus(cursor, status)) return false;
+  const std::string_view word = cursor.word();
+  return sameNoCase(word.substr(0, word.find(']')), code);
+}
+
+bool ImapResultSet::dropCopied(std::vector<uint32_t>& uids) const {
+  bool told = false;
+  std::vector<uint32_t> copied;
+  for (int i = 0; i < m_lines.getSize(); ++i) {
+    ImapCursor line(m_lines.sbAt(i)->view());
+    std::string_view status;
+    if (!skipStatus(line, status) || !sameNoCase(line.word(), "COPYUID")) continue;
+    line.word();  // UIDVALIDITY of the other mailbox
+    told = ClsMessageSet::parse(line.word(), copied);
+  }
+  const std::unordered_set<uint32_t> known(copied.begin(), copied.end());
+  std::erase_if(uids, [&](uint32_t uid) { return known.contains(uid); });
+  return told;
 }
 
 bool ImapResultSet::getFlags(uint32_t number, bool uid, ImapFlags& flags) const {

@@ -4,6 +4,7 @@
 // answer. The last one is the tagged line, unless the connection was lost before.
 #pragma once
 #include <string_view>
+#include <vector>
 
 #include "core/lists/arrays.h"
 #include "core/string/string_buffer.h"
@@ -53,6 +54,10 @@ class ImapResultSet {
   // These append. UIDs are unsigned numbers of 32 bits in a list of signed ones.
   void getUids(ExtIntArray& uids) const;                           // of FETCH, each once
   void getSearchMessageSet(ExtIntArray& ids, LogBase& log) const;  // of SEARCH and SORT
+
+  // Takes those out of the list that a COPY or MOVE has copied. False when the server doesn't say which.
+  bool dropCopied(std::vector<uint32_t>& uids) const;
+  bool says(std::string_view code) const;  // in brackets, behind the status of its tagged line
 
   // The flags of one message, from the last answer about it; false when there is none.
   bool getFlags(uint32_t number, bool uid, ImapFlags& flags) const;

@@ -10,22 +10,16 @@ namespace tolvane {
 
 // ---- parts ----
 
-ImapMsgPart* ImapMsgSummary::findBodyPart(StringBuffer& partNumber) const {
+std::vector<ImapMsgPart*> ImapMsgSummary::findBodyParts() const {
+  std::vector<ImapMsgPart*> parts;
+  bool hasFiles = false;
   for (int i = 1; i < m_parts.getSize(); ++i) {
     ImapMsgPart* const part = partAt(i);
-    if (!part->isType("text") && !part->isType("multipart", "related") && !part->isType("multipart", "alternative"))
-      continue;
-    partNumber.setStringSb(part->m_partNumber);
-    return part;
+    if (part->m_partNumber.containsChar('.')) continue;  // it lies deeper
+    const bool isBody = !part->m_isAttachment && (part->isType("text") || part->isType("multipart"));
+    isBody ? parts.push_back(part) : void(hasFiles = true);
   }
-  return nullptr;
-}
-
-ImapMsgPart* ImapMsgSummary::findPartByNumber(const char* partNumber) const {
-  for (int i = 0; i < m_parts.getSize(); ++i) {
-    if (partAt(i)->m_partNumber.equals(partNumber)) return partAt(i);
-  }
-  return nullptr;
+  return hasFiles ? parts : std::vector<ImapMsgPart*>();
 }
 
 void ImapMsgSummary::logParts(LogBase& log) const {
@@ -44,6 +38,7 @@ void ImapMsgSummary::logParts(LogBase& log) const {
 // What one answer tells, added to the summary.
 struct Told {
   bool content = false;  // else it is no summary: the server tells about flags unasked
+  bool isGone = false;   // the message, since the session was told of it
   bool flags = false;
 };
 static bool readItems(ImapCursor items, ImapMsgSummary& summary, Told& told, LogBase& log) {
@@ -68,6 +63,7 @@ static bool readItems(ImapCursor items, ImapMsgSummary& summary, Told& told, Log
       DataBuffer header;
       bool isNil;
       ok = items.captureBytes(header, isNil);
+      told.isGone = isNil;
       summary.m_header.setString(header.view());
     } else {
       ok = items.skipValue();
@@ -108,6 +104,8 @@ bool ImapResultSet::parseMultipleSummaries(ExtPtrArray& summaries, LogBase& log)
     Told told;
     readItems(items, *summary, told, log);
     summary->m_isUid = true;
+    summary->m_number = sequenceNumber;
+    if (told.isGone) continue;
     if (told.content) {
       byNumber[sequenceNumber] = byUid[summary->m_uid] = summary.get();
       if (!summaries.appendObject(summary.get())) return false;

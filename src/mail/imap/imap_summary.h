@@ -1,6 +1,7 @@
 // What a server tells about a message that was not downloaded: flags, size, header, and the tree of its parts.
 #pragma once
 #include <cstdint>
+#include <vector>
 
 #include "core/lists/arrays.h"
 #include "core/string/string_buffer.h"
@@ -37,13 +38,14 @@ class ImapMsgSummary : public TolvaneObject {
 
   ImapMsgPart* partAt(int i) const { return static_cast<ImapMsgPart*>(m_parts.elementAt(i)); }
   ImapAttachment* attachmentAt(int i) const { return static_cast<ImapAttachment*>(m_attachments.elementAt(i)); }
-  ImapMsgPart* findBodyPart(StringBuffer& partNumber) const;  // the first one below the top that holds text
-  ImapMsgPart* findPartByNumber(const char* partNumber) const;
+  // Those right below the top that are no files. None when all are such: then nothing would be saved.
+  std::vector<ImapMsgPart*> findBodyParts() const;
   void logParts(LogBase& log) const;
 
   // Reads the text behind BODYSTRUCTURE. Parts that can't be read are left out, and false tells so.
   bool parseBodyStructure(ImapCursor& text, LogBase& log);
 
+  uint32_t m_number = 0;  // in the mailbox, at that moment
   uint32_t m_uid = 0;
   bool m_isUid = false;
   StringBuffer m_header;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "core/call/waiting_frame.h"
+#include "mail/message/email2.h"
 #include "mail/pop3/pop3.h"
 #include "mail/smtp/smtp_conn.h"
 #include "net/connection/cls_tls.h"
@@ -39,10 +40,10 @@ class Email2;
 ///   nothing goes out twice by itself.
 /// - An e-mail with a DKIM signature goes out with `SendMimeBytes`, which changes nothing.
 /// - A POP3 server deletes what is marked when the session ends. With `ImmediateDelete`, as at first, each deleting
-///   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit`, a lost connection or an object that is
-///   collected keep the messages. For many at once take `DeleteMultiple`.
-/// - A list that breaks off is no failure: the result has what came, and the log the reason. The next call goes on with
-///   the rest, since nothing is deleted that did not come.
+///   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit` or an object that is collected keep the
+///   messages. After a lost connection the next call marks them again, or fails. For many at once take `DeleteMultiple`.
+/// - When a list breaks off, the result has what came, and `LastMethodSuccess` is false. It is true for `TransferMail` and
+///   `TransferMultipleMime` when the server has deleted what they give, and nothing else: the next call fetches the rest.
 class ClsMailMan : public _clsTls, public _clsCades {
  public:
   ClsMailMan();
@@ -307,12 +308,12 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool SendMime(const XString& sender, const XString& recipients, const XString& mime, ProgressEvent* events);
   /// Sends the MIME bytes of a `BinData` to a list of recipients.
   bool SendMimeBd(const XString& sender, const XString& recipients, ClsBinData* mime, ProgressEvent* events);
-  /// Sends MIME bytes, unchanged, to a list of recipients.
+  /// Sends MIME bytes to a list of recipients, unchanged but for a `Bcc` field: nobody else may see whom it names.
   bool SendMimeBytes(const XString& sender, const XString& recipients, const DataBuffer& mime, ProgressEvent* events);
-  /// Sends a text over a server, without any other settings.
+  /// Sends a text over a server. There is no login, unless it is that of `SmtpHost`, or no other was set.
   bool QuickSend(const XString& sender, const XString& recipients, const XString& subject, const XString& body,
                  const XString& server, ProgressEvent* events);
-  /// Sends an e-mail to many addresses. In the end it has the last recipients.
+  /// Sends an e-mail to many addresses. None of them sees the others.
   bool SendToDistributionList(ClsEmail* email, ClsStringArray* addresses, ProgressEvent* events);
   /// Sends MIME text to the addresses in a file, one a line.
   bool SendMimeToList(const XString& sender, const XString& listPath, const XString& mime, ProgressEvent* events);
@@ -408,12 +409,21 @@ class ClsMailMan : public _clsTls, public _clsCades {
   ClsEmail* GetFullEmail(ClsEmail* header, ProgressEvent* events);
   /// Fetches all e-mails and leaves them on the server.
   ClsEmailBundle* CopyMail(ProgressEvent* events);
-  /// Fetches all e-mails and deletes them on the server, also those that `Filter` rejects.
+  /// Fetches the e-mails that `Filter` wants, and deletes these on the server.
   ClsEmailBundle* TransferMail(ProgressEvent* events);
   /// Fetches e-mails by their ids, as MIME texts, and deletes them on the server.
   ClsStringArray* TransferMultipleMime(ClsStringArray* uidls, ProgressEvent* events);
 
  private:
+  struct Filter {                               // which e-mails the script wants
+    Filter(const XString& text, LogBase& log);  // tells when it can't be read
+    bool isReadable() const { return takesAll || expression.isReadable(); }
+    bool accepts(const Email2& email) const { return takesAll || expression.evaluate(email); }
+    bool accepts(ClsEmail& email) const;  // takes its lock
+
+    bool takesAll;
+    _qxExpression expression;
+  };
   class Pop3Frame;
   class SmtpFrame;
   class ListOutcome;
@@ -439,7 +449,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool renderToText(ClsEmail* email, XString& out, LogBase& log);
   ClsEmail* loaded(Ref<ClsEmail>& email, LogBase& log) const;  // with ResetDateOnLoad
   bool loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBase& log);
-  std::function<bool(Email2&)> acceptLoaded(LogBase& log) const;  // Filter and ResetDateOnLoad
+  std::function<bool(Email2&)> acceptLoaded(const Filter& filter, LogBase& log) const;  // and ResetDateOnLoad
 
   // Sending. The address lists of the object then tell how it went.
   static constexpr size_t kBatchSize = 100;  // recipients of one message to a list
@@ -452,7 +462,6 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool sendMimeBytes(const char* method, const XString& sender, const XString& recipients, std::string_view mime,
                      ProgressEvent* events);
   bool sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log);
-  bool goesOnAfter(const SocketParams& sp, const char* tag, LogBase& log);
   static bool isQueueMessage(std::string_view mime);
   bool quevor_send(std::string_view mime, SocketParams& sp, LogBase& log);
 
@@ -462,6 +471,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
       m_p7sSigAttachFilename{"smime.p7s"};
   bool m_autoFix = true, m_resetDateOnLoad = false, m_autoGenMessageId = true, m_opaqueSigning = false;
   bool m_smtpPipelining = true, m_autoUnwrapSecurity = true, m_embedCertChain = true, m_includeRootCert = true;
+  bool m_hasSmtpHost = false;  // the script has set it
   bool m_sendIndividual = true, m_allOrNone = false, m_immediateDelete = true;
   uint32_t m_maxCount = 0, m_sizeLimit = 0;
   XString m_filter;

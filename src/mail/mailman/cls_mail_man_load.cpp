@@ -56,11 +56,19 @@ ClsEmail* ClsMailMan::LoadXmlEmailString(const XString& xml) {
 
 // ---- many at once ----
 
-std::function<bool(Email2&)> ClsMailMan::acceptLoaded(LogBase& log) const {
-  if (!m_filter.isEmpty()) log.LogDataX("filter", m_filter);
-  return [filter = _qxExpression(m_filter.view()), takesAll = m_filter.isEmpty(), now = m_resetDateOnLoad,
-          &log](Email2& email) {
-    if (!takesAll && !filter.evaluate(email)) return false;
+ClsMailMan::Filter::Filter(const XString& text, LogBase& log) : takesAll(text.isEmpty()), expression(text.view()) {
+  if (!takesAll) log.LogDataX("filter", text);
+  if (!isReadable()) log.LogError("The filter can't be read. Its values stand in double quotes.");
+}
+
+bool ClsMailMan::Filter::accepts(ClsEmail& email) const {
+  const CritSecExitor lock(&email);
+  return accepts(*email.getEmail2());
+}
+
+std::function<bool(Email2&)> ClsMailMan::acceptLoaded(const Filter& filter, LogBase& log) const {
+  return [filter, now = m_resetDateOnLoad, &log](Email2& email) {
+    if (!filter.accepts(email)) return false;
     if (now) email.setDateNow(log);
     return true;
   };
@@ -169,7 +177,7 @@ bool ClsMailMan::loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBas
   MailboxFile file;
   if (!file.open(path, log)) return false;
   const ClsEmailBundle::Accept accept =
-      m_filter.isEmpty() && !m_resetDateOnLoad ? ClsEmailBundle::Accept() : acceptLoaded(log);
+      m_filter.isEmpty() && !m_resetDateOnLoad ? ClsEmailBundle::Accept() : acceptLoaded(Filter(m_filter, log), log);
   bundle.setSystemCerts(getSystemCerts());
   for (std::string_view message; file.next(message, log);) {
     DataBuffer mime;
@@ -182,6 +190,7 @@ ClsEmailBundle* ClsMailMan::LoadMbx(const XString& path) {
   MethodFrame frame(*this, "LoadMbx");
   frame.log.LogDataX("mbxFilename", path);
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
+  if (!Filter(m_filter, frame.log).isReadable()) return frame.done<ClsEmailBundle>(nullptr);
   if (!bundle || !loadMbxFile(path, *bundle, frame.log)) return frame.done<ClsEmailBundle>(nullptr);
   return frame.done(bundle.release());
 }
@@ -189,14 +198,18 @@ ClsEmailBundle* ClsMailMan::LoadMbx(const XString& path) {
 ClsEmailBundle* ClsMailMan::LoadXmlFile(const XString& path) {
   MethodFrame frame(*this, "LoadXmlFile");
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
-  const bool ok = bundle && bundle->loadXmlFile(path, acceptLoaded(frame.log), frame.log);
+  const Filter filter(m_filter, frame.log);
+  const bool ok =
+      bundle && filter.isReadable() && bundle->loadXmlFile(path, acceptLoaded(filter, frame.log), frame.log);
   return frame.done(ok ? bundle.release() : nullptr);
 }
 
 ClsEmailBundle* ClsMailMan::LoadXmlString(const XString& xml) {
   MethodFrame frame(*this, "LoadXmlString");
   auto bundle = Ref<ClsEmailBundle>::adopt(ClsEmailBundle::createNew());
-  const bool ok = bundle && bundle->loadXmlSb(xml.view(), acceptLoaded(frame.log), frame.log);
+  const Filter filter(m_filter, frame.log);
+  const bool ok =
+      bundle && filter.isReadable() && bundle->loadXmlSb(xml.view(), acceptLoaded(filter, frame.log), frame.log);
   return frame.done(ok ? bundle.release() : nullptr);
 }
 

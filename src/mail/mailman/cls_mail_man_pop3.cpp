@@ -75,6 +75,7 @@ bool ClsMailMan::Pop3Frame::connect() {
   if (!begun()) return false;
   if (pop3.hasDeletions())
     log.LogInfo("Messages marked for deletion in the existing POP3 session will not be deleted.");
+  pop3.forgetDeletions();
   const bool connected = pop3.pop3OpenConnection(sp, log);
   m_mailMan.m_connectFailReason = sp.m_failReason;
   return connected;
@@ -119,6 +120,7 @@ bool ClsMailMan::Pop3BeginSession(ProgressEvent* events) {
 bool ClsMailMan::Pop3EndSession(ProgressEvent* events) {
   Pop3Frame frame(*this, "Pop3EndSession", events);
   if (!frame.begun()) return frame.done(false);
+  if (m_pop3.hasDeletions() && !frame.openSession()) return frame.done(false);  // the last session may have been lost
   if (m_pop3.isInTransaction())
     return frame.done(m_pop3.sendQuit(frame.sp, frame.log) || refuse("Failed to send QUIT", frame.log));
   frame.log.LogInfo("Not in a POP3 session, therefore there is nothing to end. (this is not an error)");
@@ -128,6 +130,7 @@ bool ClsMailMan::Pop3EndSession(ProgressEvent* events) {
 bool ClsMailMan::Pop3EndSessionNoQuit(ProgressEvent* events) {
   Pop3Frame frame(*this, "Pop3EndSessionNoQuit", events);
   if (!frame.begun()) return frame.done(false);
+  m_pop3.forgetDeletions();
   if (m_pop3.isInTransaction()) {
     frame.log.LogInfo("Closing POP3 connection.  If an SSH tunnel exists, it remains open.");
     m_pop3.closePopConnection(frame.log);
@@ -170,6 +173,7 @@ bool ClsMailMan::VerifyPopLogin(ProgressEvent* events) {
   if (!frame.begun()) return frame.done(false);
   if (m_pop3.hasDeletions())
     frame.log.LogInfo("Messages marked for deletion in the existing POP3 session will not be deleted.");
+  m_pop3.forgetDeletions();
   m_pop3.closePopConnection(frame.log);
   return frame.done(frame.openSession());
 }
@@ -239,7 +243,7 @@ bool ClsMailMan::DeleteByUidl(const XString& uidl, ProgressEvent* events) {
 
 bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
   Pop3Frame frame(*this, "DeleteEmail", events);
-  if (!checkObjectArg(email, frame.log)) return frame.done(false);
+  if (!checkObjectArg(email, frame.log) || !frame.isFromHere(*email)) return frame.done(false);
   StringBuffer field;
   email->getUidlUtf8(field);
   field.trimWhitespace();
@@ -256,6 +260,15 @@ bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
   }
   if (number < 0) return frame.done(refuse("Failed to get message number by UIDL", frame.log));
   return frame.done(m_pop3.markForDelete(number, frame.sp, frame.log) && frame.endDeleting());
+}
+
+// UIDLs of several accounts can be the same.
+bool ClsMailMan::Pop3Frame::isFromHere(ClsEmail& email) {
+  const std::string itsAccount = email.getPop3Account(), account = pop3.account();
+  if (itsAccount.empty() || itsAccount == account) return true;
+  log.LogData("mailboxOfEmail", itsAccount.c_str());
+  log.LogData("mailbox", account.c_str());
+  return refuse("The e-mail is from another mailbox than that of the settings.", log);
 }
 
 bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
@@ -288,6 +301,7 @@ bool ClsMailMan::DeleteBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
   for (int32_t i = 0, n = bundle->get_MessageCount(); i < n; ++i) {
     const Ref<ClsEmail> email = bundle->getEmailReference(i, frame.log);
     if (!email) continue;
+    if (!frame.isFromHere(*email)) return frame.done(false);
     StringBuffer text;
     email->getUidlUtf8(text);
     text.trimWhitespace();

@@ -1,5 +1,6 @@
 // What a MailMan fetches from a POP3 server: single messages, headers, lists and whole mailboxes.
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include "core/classes/cls_bin_data.h"
@@ -7,6 +8,7 @@
 #include "mail/mailman/pop3_frame.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_bundle.h"
+#include "mail/mime/mime_text.h"
 
 namespace tolvane {
 
@@ -68,7 +70,7 @@ ClsEmail* ClsMailMan::FetchEmail(const XString& uidl, ProgressEvent* events) {
 
 ClsEmail* ClsMailMan::GetFullEmail(ClsEmail* header, ProgressEvent* events) {
   Pop3Frame frame(*this, "GetFullEmail", events);
-  if (!checkObjectArg(header, frame.log)) return frame.done<ClsEmail*>(nullptr);
+  if (!checkObjectArg(header, frame.log) || !frame.isFromHere(*header)) return frame.done<ClsEmail*>(nullptr);
   StringBuffer uidl;
   header->getUidlUtf8(uidl);
   uidl.trimWhitespace();
@@ -109,11 +111,28 @@ ClsEmail* ClsMailMan::FetchSingleHeaderByUidl(int32_t numBodyLines, const XStrin
   return frame.done(frame.fetchHeader(frame.openWith(uidl), numBodyLines).release());
 }
 
-// ---- lists. What came before a failure is the result, and the log has the reason ----
+// ---- lists ----
 
-// But a mailbox of which nothing came must not look like an empty one.
-static Ref<ClsEmailBundle> whatCame(const Ref<ClsEmailBundle>& bundle) {
-  return bundle->get_MessageCount() != 0 ? bundle : Ref<ClsEmailBundle>();
+// What came before a failure is the result. But a mailbox of which nothing came must not look like an empty one.
+template <class List>
+List* ClsMailMan::Pop3Frame::finish(const Ref<List>& list, int32_t count, bool isWhole) {
+  if (isWhole) return done(Ref<List>(list).release());
+  log.LogError("Not all messages could be fetched.");
+  return doneInPart(count > 0 ? Ref<List>(list).release() : nullptr);
+}
+
+// What was handed over goes, also where the list broke off; nothing else does. An aborted call may have nobody left who
+// takes its result.
+bool ClsMailMan::Pop3Frame::deleteTaken(const std::vector<Taken>& taken) {
+  if (isAborted() || (!pop3.isInTransaction() && !(openSession() && listMessages(false)))) return false;
+  std::vector<int32_t> numbers;
+  for (const Taken& message : taken) {
+    const bool isSame = message.session == pop3.getSessionId();
+    const int32_t number = isSame ? message.number : message.uidl.empty() ? -1 : pop3.lookupUidl(message.uidl);
+    if (number < 0) return refuse("The messages can't be found again, and stay on the server.", log);
+    numbers.push_back(number);
+  }
+  return pop3.markForDelete(numbers, sp, log) && endDeleting();
 }
 
 // The sizes and the UIDLs of all messages. A server without UIDLs is good enough where nobody asks by them.
@@ -148,7 +167,7 @@ size_t ClsMailMan::Pop3Frame::fetchAhead(std::span<const int32_t> numbers, Pop3:
   return n;
 }
 
-Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> numbers, bool remove) {
+ClsEmailBundle* ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> numbers, bool remove) {
   const LogContextExitor context(log, "fetchFullEmails");
   const int64_t limit = m_mailMan.m_sizeLimit;
   int64_t total = 0;
@@ -164,30 +183,27 @@ Ref<ClsEmailBundle> ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32
   progress.progressReset(total, log);
   const Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter, log);
-  if (!bundle) return bundle;
-  std::vector<int32_t> taken;  // and not yet marked
-  for (size_t i = 0, asked = 0; i < wanted.size(); ++i) {
+  if (!bundle || !filter.isReadable()) return done<ClsEmailBundle*>(nullptr);
+  std::vector<Taken> taken;
+  size_t i = 0;
+  for (size_t asked = 0; i < wanted.size() && !isAborted(); ++i) {
     const int32_t number = wanted[i];
     const auto fetch = [&] {
       return pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity, *m_mailMan.getSystemCerts(), sp, log);
     };
-    if (isAborted()) return bundle;
     if (i == asked) asked += fetchAhead(std::span(wanted).subspan(i), Pop3::kWhole);
     const std::string uidl(pop3.getUidl(number));
     const int64_t size = pop3.getSize(number);
     Ref<ClsEmail> email = fetch();
-    if (!email && !isAborted() && reopenFor(number, uidl, size)) {
-      taken.clear();  // they stay, as all do that the last session has marked
-      email = fetch();
-    }
-    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return whatCame(bundle);
-    taken.push_back(number);
-    if (!remove || i + 1 != asked) continue;
-    if (!pop3.markForDelete(taken, sp, log)) return bundle;
-    taken.clear();
+    if (!email && !isAborted() && reopenFor(number, uidl, size)) email = fetch();
+    if (!email) break;
+    if (!filter.accepts(*email)) continue;
+    if (!bundle->addEmailObject(email)) break;
+    taken.push_back({number, pop3.getSessionId(), uidl});
   }
-  if (remove && !isAborted()) endDeleting();  // an aborted call may have nobody left who takes its result
-  return bundle;
+  const bool isDeleted = remove && deleteTaken(taken);
+  return finish(bundle, int32_t(taken.size()),
+                remove ? isDeleted && (i == wanted.size() || !taken.empty()) : i == wanted.size());
 }
 
 bool ClsMailMan::Pop3Frame::openMailbox(std::vector<int32_t>& numbers) {
@@ -199,38 +215,39 @@ bool ClsMailMan::Pop3Frame::openMailbox(std::vector<int32_t>& numbers) {
 
 ClsEmailBundle* ClsMailMan::Pop3Frame::fetchMailbox(bool remove) {
   std::vector<int32_t> numbers;
-  if (!openMailbox(numbers)) return nullptr;
+  if (!openMailbox(numbers)) return done<ClsEmailBundle*>(nullptr);
   std::span<const int32_t> wanted = numbers;
   if (const uint32_t most = m_mailMan.m_maxCount; most != 0 && most < numbers.size()) {
     log.LogInfo("Downloading last N messages according to MaxCount");
     log.LogDataUint32("maxCount", most);
     wanted = wanted.last(most);
   }
-  return fetchFullEmails(wanted, remove).release();
+  return fetchFullEmails(wanted, remove);
 }
 
 ClsEmailBundle* ClsMailMan::CopyMail(ProgressEvent* events) {
   Pop3Frame frame(*this, "CopyMail", events);
-  return frame.done(frame.fetchMailbox(false));
+  return frame.fetchMailbox(false);
 }
 
 ClsEmailBundle* ClsMailMan::TransferMail(ProgressEvent* events) {
   Pop3Frame frame(*this, "TransferMail", events);
-  return frame.done(frame.fetchMailbox(true));
+  return frame.fetchMailbox(true);
 }
 
 ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines) {
   const LogContextExitor context(log, "fetchHeaders");
   expect(kCommand * int64_t(numbers.size() + 1));
-  Ref<ClsEmailBundle> bundle = newBundle();
+  const Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter, log);
-  for (size_t i = 0, asked = 0; i < numbers.size(); ++i) {
-    if (!bundle || isAborted()) break;
+  if (!bundle || !filter.isReadable()) return done<ClsEmailBundle*>(nullptr);
+  size_t i = 0;
+  for (size_t asked = 0; i < numbers.size() && !isAborted(); ++i) {
     if (i == asked) asked += fetchAhead(numbers.subspan(i), numBodyLines);
     const Ref<ClsEmail> email = pop3.fetchSingleHeader(numbers[i], numBodyLines, sp, log);
-    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) return whatCame(bundle).release();
+    if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
   }
-  return bundle.release();
+  return finish(bundle, bundle->get_MessageCount(), i == numbers.size());
 }
 
 ClsEmailBundle* ClsMailMan::GetAllHeaders(int32_t numBodyLines, ProgressEvent* events) {
@@ -238,7 +255,7 @@ ClsEmailBundle* ClsMailMan::GetAllHeaders(int32_t numBodyLines, ProgressEvent* e
   std::vector<int32_t> numbers;
   if (!frame.openMailbox(numbers)) return frame.done<ClsEmailBundle*>(nullptr);
   if (m_maxCount != 0 && m_maxCount < numbers.size()) numbers.resize(m_maxCount);
-  return frame.done(frame.fetchHeaders(numbers, numBodyLines));
+  return frame.fetchHeaders(numbers, numBodyLines);
 }
 
 ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int32_t last, ProgressEvent* events) {
@@ -249,14 +266,15 @@ ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int3
   if (count == 0) return frame.done(frame.newBundle().release());
   first = std::clamp(first, 0, count - 1);
   last = std::clamp(last, first, count - 1);
-  return frame.done(frame.fetchHeaders(
-      std::span<const int32_t>(numbers).subspan(size_t(first), size_t(last - first) + 1), numBodyLines));
+  return frame.fetchHeaders(std::span<const int32_t>(numbers).subspan(size_t(first), size_t(last - first) + 1),
+                            numBodyLines);
 }
 
 // `fetch` gets the number of each message that is there, and ends the list with false.
 template <class Fetch>
-bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines, Fetch fetch) {
-  if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return false;
+ClsMailMan::Pop3Frame::Came ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines,
+                                                               Fetch fetch) {
+  if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return Came::None;
   std::vector<std::string> uidls = textsOf(*list);
   std::erase_if(uidls, [&](const std::string& uidl) {
     if (pop3.lookupUidl(uidl) >= 0) return false;
@@ -274,58 +292,63 @@ bool ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Pop3::BodyLines li
   } else {
     expect(kCommand * int64_t(uidls.size()));
   }
-  for (size_t i = 0, asked = 0; i < numbers.size() && !isAborted(); ++i) {
+  for (size_t i = 0, asked = 0; i < numbers.size(); ++i) {
+    if (isAborted()) return Came::Some;
     if (i == asked) asked += fetchAhead(std::span(numbers).subspan(i), lines);
     if (pop3.isMarked(numbers[i])) {
       log.LogData("alreadyMarkedForDelete", uidls[i].c_str());
     } else if (pop3.lookupUidl(uidls[i]) != numbers[i] || !fetch(numbers[i])) {
-      break;
+      return Came::Some;
     }
   }
-  return true;
+  return Came::All;
+}
+
+ClsEmailBundle* ClsMailMan::Pop3Frame::fetchBundle(ClsStringArray* uidls, Pop3::BodyLines lines) {
+  const Ref<ClsEmailBundle> bundle = newBundle();
+  if (!bundle) return done<ClsEmailBundle*>(nullptr);
+  const Came came = fetchByUidl(uidls, lines, [&](int32_t number) {
+    return bundle->addEmailObject(lines == Pop3::kWhole ? pop3.fetchSingleFull(number, m_mailMan.m_autoUnwrapSecurity,
+                                                                               *m_mailMan.getSystemCerts(), sp, log)
+                                                        : pop3.fetchSingleHeader(number, *lines, sp, log));
+  });
+  return finish(bundle, bundle->get_MessageCount(), came == Came::All);
 }
 
 ClsEmailBundle* ClsMailMan::FetchMultiple(ClsStringArray* uidls, ProgressEvent* events) {
-  Pop3Frame frame(*this, "FetchMultiple", events);
-  Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, Pop3::kWhole, [&](int32_t number) {
-    return bundle->addEmailObject(
-        m_pop3.fetchSingleFull(number, m_autoUnwrapSecurity, *getSystemCerts(), frame.sp, frame.log));
-  });
-  return frame.done(ok ? bundle.release() : nullptr);
+  return Pop3Frame(*this, "FetchMultiple", events).fetchBundle(uidls, Pop3::kWhole);
 }
 
 ClsEmailBundle* ClsMailMan::FetchMultipleHeaders(ClsStringArray* uidls, int32_t numBodyLines, ProgressEvent* events) {
-  Pop3Frame frame(*this, "FetchMultipleHeaders", events);
-  Ref<ClsEmailBundle> bundle = frame.newBundle();
-  const bool ok = bundle && frame.fetchByUidl(uidls, numBodyLines, [&](int32_t number) {
-    return bundle->addEmailObject(m_pop3.fetchSingleHeader(number, numBodyLines, frame.sp, frame.log));
-  });
-  return frame.done(ok ? bundle.release() : nullptr);
+  return Pop3Frame(*this, "FetchMultipleHeaders", events).fetchBundle(uidls, numBodyLines);
 }
 
 ClsStringArray* ClsMailMan::Pop3Frame::fetchMimeList(ClsStringArray* uidls, bool remove) {
-  auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
-  bool complete = true;
-  const bool ok = texts && fetchByUidl(uidls, Pop3::kWhole, [&](int32_t number) {
-                    DataBuffer mime;
-                    StringBuffer text;
-                    complete = pop3.fetchSingleMime(number, mime, sp, log) && text.append(mime.view());
-                    if (complete) texts->appendReady(text);
-                    return complete = complete && (!remove || pop3.markForDelete(number, sp, log));
-                  });
-  if (ok && remove && complete && pop3.hasDeletions() && !isAborted()) endDeleting();
-  return ok ? texts.release() : nullptr;
+  const auto texts = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
+  if (!texts) return done<ClsStringArray*>(nullptr);
+  std::vector<Taken> taken;
+  std::unordered_set<int32_t> seen;  // a list may name a message twice
+  const Came came = fetchByUidl(uidls, Pop3::kWhole, [&](int32_t number) {
+    if (remove && !seen.insert(number).second) return true;
+    DataBuffer mime;
+    XString text;
+    if (!pop3.fetchSingleMime(number, mime, sp, log) || !mimeToText(mime, text)) return false;
+    texts->appendReady(text.getUtf8Sb());
+    taken.push_back({number, pop3.getSessionId(), std::string(pop3.getUidl(number))});
+    return true;
+  });
+  const bool isDeleted = remove && !taken.empty() && deleteTaken(taken);
+  return finish(texts, int32_t(taken.size()), isDeleted || (came == Came::All && (!remove || taken.empty())));
 }
 
 ClsStringArray* ClsMailMan::FetchMultipleMime(ClsStringArray* uidls, ProgressEvent* events) {
   Pop3Frame frame(*this, "FetchMultipleMime", events);
-  return frame.done(frame.fetchMimeList(uidls, false));
+  return frame.fetchMimeList(uidls, false);
 }
 
 ClsStringArray* ClsMailMan::TransferMultipleMime(ClsStringArray* uidls, ProgressEvent* events) {
   Pop3Frame frame(*this, "TransferMultipleMime", events);
-  return frame.done(frame.fetchMimeList(uidls, true));
+  return frame.fetchMimeList(uidls, true);
 }
 
 // ---- what is there ----

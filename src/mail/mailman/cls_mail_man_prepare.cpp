@@ -77,6 +77,7 @@ std::unique_ptr<Email2> ClsMailMan::createSecureEmail(Email2& copy, ClsEmail& em
 bool ClsMailMan::renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "renderToMime");
   const CritSecExitor lock(&email);
+  if (email.refusePart(log)) return false;
   const Email2::Part copy = createEmailForSending(email, log);
   if (!copy) return refuse("Failed to prepare email", log);
   if (!copy->header().valueOf("DKIM-Signature").empty() || !copy->header().valueOf("DomainKey-Signature").empty()) {

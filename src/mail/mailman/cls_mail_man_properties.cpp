@@ -69,6 +69,7 @@ std::string ClsMailMan::serverName(const XString& text) {
 // ---- SMTP ----
 
 void ClsMailMan::put_SmtpHost(const XString& host) {
+  write(m_hasSmtpHost, true);
   std::string name = serverName(host);
   std::erase(name, '/');
   const CritSecExitor lock(this);

@@ -115,7 +115,7 @@ bool ClsMailMan::quevor_send(string_view mime, SocketParams& sp, LogBase& log) {
     m_smtp.m_failReason = "NoRecipients";
     return refuse("No valid SMTP recipients", log);
   }
-  send.message = mime.substr(lineEnd + 1);
+  send.takeFinished(mime.substr(lineEnd + 1));
   send.allOrNone = m_allOrNone;
   m_smtp.m_failReason = "Success";
   return sendMimeInner(send, true, sp, log);

@@ -1,10 +1,16 @@
 // Sending: the steps that all ways of sending share, and messages that are finished.
+#include <algorithm>
+#include <iterator>
+#include <unordered_set>
+#include <utility>
+
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/mailman/smtp_frame.h"
 #include "mail/mime/email_address.h"
+#include "mail/mime/mime_text.h"
 #include "net/socket/socket_wait.h"
 
 namespace tolvane {
@@ -14,10 +20,15 @@ using std::string_view;
 std::vector<std::string> ClsMailMan::addressesOf(string_view list, LogBase& log) {
   ExtPtrArray mailboxes;
   mailboxes.ownsObjects = true;
-  _qxEmailAddress::parseEmailAddressList(std::string(list).c_str(), mailboxes, log);
   std::vector<std::string> addresses;
-  for (int i = 0; i < mailboxes.getSize(); ++i)
-    addresses.emplace_back(static_cast<const _qxEmailAddress*>(mailboxes.elementAt(i))->m_address.view());
+  if (!_qxEmailAddress::parseEmailAddressList(std::string(list).c_str(), mailboxes, log)) return addresses;
+  for (int i = 0; i < mailboxes.getSize(); ++i) {
+    const auto& mailbox = *static_cast<const _qxEmailAddress*>(mailboxes.elementAt(i));
+    std::string& address = addresses.emplace_back(mailbox.m_address.view());
+    // What stands in front of an address without brackets is no name, but a part of it: the whole will be refused.
+    if (!mailbox.m_friendlyName.isEmpty() && list.find("<" + address) == list.npos)
+      address.insert(0, std::string(mailbox.m_friendlyName.view()) + " ");
+  }
   std::erase(addresses, "");
   return addresses;
 }
@@ -27,9 +38,12 @@ void ClsMailMan::forgetRecipients() {
   m_sentToAddresses.clear();
 }
 
+// The message leaves as often as the server wants it: with so many recipients as it takes at once, and in a new session
+// when it has hung up. In the end the address lists name exactly who got it and who was refused.
 bool ClsMailMan::sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendMimeInner");
   sp.clearResults();
+  forgetRecipients();
   if (sp.m_monitor && setProgressTotal) {
     send.progressAmount = 80 * int64_t(send.recipients.size()) + int64_t(send.message.size()) + 180;
     sp.m_monitor->progressReset(send.progressAmount, log);
@@ -42,31 +56,48 @@ bool ClsMailMan::sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketPara
     return true;
   };
   const int64_t progressBefore = sp.m_monitor ? sp.m_monitor->getAmountConsumed() : 0;
-  if (!ensureSmtpSession(sp, log) || isAborted()) return false;
-  send.pipelining = m_smtpPipelining;
-  bool sent = m_smtp.sendSmtpEmail(send, sp, log);
-  if (!sent && send.connectionDropped) {
+  std::string reason;  // of a hang-up
+  for (bool mayRetry = true;;) {
+    if (!ensureSmtpSession(sp, log)) {
+      if (!reason.empty()) m_smtp.m_failReason = reason;  // the first failure counts
+      return false;
+    }
+    if (isAborted()) return false;
+    if (!reason.empty()) m_smtp.m_failReason = "Success";
+    reason.clear();
+    send.pipelining = m_smtpPipelining;
+    const bool sent = m_smtp.sendSmtpEmail(send, sp, log);
+    const size_t numRefused = send.rejected.size();
+    std::ranges::move(send.rejected, std::back_inserter(m_badAddresses));
+    if (sent) std::ranges::move(send.accepted, std::back_inserter(m_sentToAddresses));
+    send.rejected.clear();
+    send.accepted.clear();
+    if (sent && send.postponed.empty()) return true;
+    if (sent) {
+      log.LogInfo("The server takes the other recipients with another message...");
+      send.recipients = std::exchange(send.postponed, {});
+      mayRetry = true;
+      continue;
+    }
+    if (!send.connectionDropped || !(mayRetry || numRefused > 0)) {
+      std::ranges::move(send.postponed, std::back_inserter(m_badAddresses));
+      const bool isOnlyRefused = m_smtp.m_failReason == "NoValidRecipients" && !m_sentToAddresses.empty();
+      if (isOnlyRefused) m_smtp.m_failReason = "Success";
+      return isOnlyRefused;
+    }
+    // Without those refused, who may be the cause.
+    mayRetry = numRefused > 0;
+    const std::unordered_set<std::string_view> refused(m_badAddresses.end() - ptrdiff_t(numRefused),
+                                                       m_badAddresses.end());
+    std::erase_if(send.recipients, [&](const std::string& address) { return refused.contains(address); });
+    if (send.recipients.empty()) return !m_sentToAddresses.empty();
     log.LogInfo("Reconnecting to the SMTP server and retrying...");
     m_smtp.closeQuietly();
     if (!sleepUnlessAborted(MaxWait::ms(500), sp, log)) sp.m_aborted = true;
     if (isAborted()) return false;
-    const std::string reason = m_smtp.m_failReason;
-    if (ensureSmtpSession(sp, log)) {
-      if (isAborted()) return false;
-      if (sp.m_monitor) sp.m_monitor->setAmountConsumed(progressBefore, log);
-      send.accepted.clear();
-      send.rejected.clear();
-      m_smtp.m_failReason = "Success";
-      sent = m_smtp.sendSmtpEmail(send, sp, log);
-    } else {
-      m_smtp.m_failReason = reason;  // the first failure counts
-    }
+    reason = m_smtp.m_failReason;
+    if (sp.m_monitor) sp.m_monitor->setAmountConsumed(progressBefore, log);
   }
-  m_badAddresses = std::move(send.rejected);
-  m_sentToAddresses = std::move(send.accepted);
-  send.rejected.clear();
-  send.accepted.clear();
-  return sent;
 }
 
 // ---- finished messages ----
@@ -75,13 +106,15 @@ bool ClsMailMan::SendMime(const XString& sender, const XString& recipients, cons
                           ProgressEvent* events) {
   SmtpFrame frame(*this, "SendMime", events);
   if (!frame.begun()) return frame.done(false);
-  forgetRecipients();
+  forgetRecipients();  // also where nothing is sent
   if (recipients.isEmpty()) return frame.failed("NoRecipients", "No email recipients");
   SmtpSend send;
   send.recipients = addressesOf(recipients.view(), frame.log);
   if (send.recipients.empty()) return frame.failed("NoRecipients", "No valid email recipients");
   send.sender = sender.view();
-  send.message = mime.view();
+  DataBuffer bytes;
+  textToMime(mime.view(), bytes);
+  send.takeFinished(bytes.view());
   send.allOrNone = m_allOrNone;
   return frame.done(sendMimeInner(send, true, frame.sp, frame.log));
 }
@@ -106,7 +139,7 @@ bool ClsMailMan::sendMimeBytes(const char* method, const XString& sender, const 
   send.recipients = addressesOf(recipients.view(), frame.log);
   if (send.recipients.empty()) return frame.failed("NoRecipients", "No valid SMTP recipients");
   send.sender = sender.view();
-  send.message = mime;
+  send.takeFinished(mime);
   send.allOrNone = m_allOrNone;
   return frame.done(sendMimeInner(send, true, frame.sp, frame.log));
 }
@@ -141,28 +174,19 @@ bool ClsMailMan::SendMimeToList(const XString& sender, const XString& listPath, 
   }
   SmtpSend send;
   send.sender = sender.view();
-  send.message = mime.view();
+  DataBuffer bytes;
+  textToMime(mime.view(), bytes);
+  send.takeFinished(bytes.view());
   send.allOrNone = m_allOrNone;
   ListOutcome outcome(*this);
   const size_t numBatches = (addresses.size() + kBatchSize - 1) / kBatchSize;
   frame.progress.progressReset(int64_t((send.message.size() + 180) * numBatches + 80 * addresses.size()), frame.log);
-  bool sent = false;
-  std::string refusal;  // of the message, which ends nothing: others may get it
   for (size_t from = 0; from < addresses.size(); from += kBatchSize) {
     const size_t end = std::min(from + kBatchSize, addresses.size());
     send.recipients.assign(addresses.begin() + ptrdiff_t(from), addresses.begin() + ptrdiff_t(end));
-    sent = sendMimeInner(send, false, frame.sp, frame.log);
-    outcome.add();
-    const std::string& reason = m_smtp.m_failReason;
-    if (!sent && (reason == "FromFailure" || reason == "DataFailure")) {
-      refusal = std::exchange(m_smtp.m_failReason, "Success");
-    } else if (!sent && !goesOnAfter(frame.sp, "sendMimeToDistList", frame.log)) {
-      break;
-    }
+    if (!outcome.add(sendMimeInner(send, false, frame.sp, frame.log))) break;
   }
-  if (refusal.empty()) return frame.done(sent);
-  m_smtp.m_failReason = refusal;
-  return frame.done(false);
+  return frame.done(outcome.isSent());
 }
 
 std::vector<std::string> ClsMailMan::textsOf(ClsStringArray& list) {
@@ -176,17 +200,6 @@ std::vector<std::string> ClsMailMan::listedIn(ClsStringArray& list) {
   std::vector<std::string> texts = textsOf(list);
   std::erase_if(texts, [](const std::string& text) { return trimmedView(text).empty(); });
   return texts;
-}
-
-// A list goes on where the server refused all of some recipients, but not without a session.
-bool ClsMailMan::goesOnAfter(const SocketParams& sp, const char* tag, LogBase& log) {
-  if (!sp.m_timedOut && !sp.m_aborted && !sp.m_fatalError &&
-      (m_smtp.m_failReason == "NoValidRecipients" || m_smtp.m_failReason == "SomeBadRecipients")) {
-    m_smtp.m_failReason = "Success";
-    return true;
-  }
-  sp.logSocketResults(tag, log);
-  return false;
 }
 
 }  // namespace tolvane

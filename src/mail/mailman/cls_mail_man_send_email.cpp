@@ -2,6 +2,7 @@
 #include "core/call/set_for_now.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "mail/mailman/smtp_frame.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_bundle.h"
@@ -80,15 +81,15 @@ bool ClsMailMan::SendBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
         total += int64_t(email->estimateSendSize()) * 3 / 2;
     frame.sp.m_monitor->progressReset(total, frame.log);
   }
-  bool sent = true;
-  for (int32_t i = 0; i < count && sent; ++i) {
+  ListOutcome outcome(*this);
+  for (int32_t i = 0; i < count; ++i) {
     const Ref<ClsEmail> email = bundle->getEmailReference(i, frame.log);
     if (!email) continue;
     const LogContextExitor context(frame.log, "sendEmail");
     frame.log.LogDataLong("emailIndexInBundle", i);
-    sent = sendEmailInner(*email, false, frame.sp, frame.log);
+    if (!outcome.add(sendEmailInner(*email, false, frame.sp, frame.log))) break;
   }
-  return frame.done(sent);
+  return frame.done(outcome.areAllSent());
 }
 
 bool ClsMailMan::QuickSend(const XString& sender, const XString& recipients, const XString& subject,
@@ -103,7 +104,10 @@ bool ClsMailMan::QuickSend(const XString& sender, const XString& recipients, con
     const CritSecExitor lock(email.get());
     email->addRecipientList(recipients, Email2::kTo, frame.log);
   }
+  // The login is that of another server, unless none was named.
+  const bool isOther = m_hasSmtpHost && !sameNoCase(trimmedView(server.view()), trimmedView(m_smtp.m_host));
   const SetForNow host(m_smtp.m_host, std::string(server.view()));
+  const SetForNow login(m_smtp.m_authMethod, isOther ? std::string("NONE") : m_smtp.m_authMethod);
   return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
 }
 
@@ -120,7 +124,6 @@ bool ClsMailMan::SendToDistributionList(ClsEmail* email, ClsStringArray* address
   return frame.done(sendToDL(listed, *email, frame.sp, frame.log));
 }
 
-// The e-mail is changed: in the end it has the recipients of the last message.
 bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendToDL");
   if (addresses.empty()) {
@@ -131,18 +134,26 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
   const size_t batch = isIndividual ? 1 : kBatchSize;
   SmtpSend send;  // a refused address stops nobody else's e-mail
   ListOutcome outcome(*this);
-  bool sent = false;
   for (size_t from = 0; from < addresses.size(); from += batch) {
     DataBuffer mime;
     {
       const CritSecExitor lock(&email);
       Email2* const target = email.getEmail2();
       if (!target) return refuse("Internal email is null", log);
-      for (const int kind : {Email2::kTo, Email2::kCc, Email2::kBcc}) target->clearRecipients(kind);
+      const Email2::Part own = Email2::createNewPart(target->common());
+      if (!own) return refuse("Out of memory.", log);
+      own->copyRecipientsFrom(*target, log);
+      const auto clear = [&] {
+        for (const int kind : {Email2::kTo, Email2::kCc, Email2::kBcc}) target->clearRecipients(kind);
+      };
+      clear();
       for (size_t i = from; i < std::min(from + batch, addresses.size()); ++i)
         target->addMultipleRecipients(isIndividual ? Email2::kTo : Email2::kBcc, addresses[i].c_str(), log);
       readEnvelope(email, send, log);
-      if (!renderToMime(email, mime, log)) {
+      const bool isRendered = renderToMime(email, mime, log);
+      clear();
+      target->copyRecipientsFrom(*own, log);
+      if (!isRendered) {
         m_smtp.m_failReason = "RenderFailed";
         return refuse("Failed to render email object to MIME", log);
       }
@@ -153,12 +164,11 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
       const size_t total = 80 * addresses.size() + (mime.getSize() + 180) * numMessages;
       sp.m_monitor->progressReset(int64_t(total), log);
     }
-    sent = sendMimeInner(send, false, sp, log);
-    outcome.add();
-    if (!sent && !goesOnAfter(sp, isIndividual ? "sendToDistList" : "sendToDistListBcc", log))
-      return refuse("Failed to send to email address in distribution list.", log);
+    if (outcome.add(sendMimeInner(send, false, sp, log))) continue;
+    log.LogError("Failed to send to email address in distribution list.");
+    break;
   }
-  return sent;
+  return outcome.isSent();
 }
 
 // ---- asking the server for recipients ----

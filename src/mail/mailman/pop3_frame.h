@@ -47,6 +47,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
   // ---- for several methods each, in cls_mail_man_pop3{,_fetch}.cpp. What fails has its reason in the log ----
   bool deleteAll(const std::vector<std::string>& uidls);
+  bool isFromHere(ClsEmail& email);  // else the account of the settings has no message with its UIDL, or another one
 
   int32_t openWith(const XString& uidl);  // a session, and the number of the message in it, or -1
   bool fetchMime(int32_t number, DataBuffer& out);
@@ -56,34 +57,30 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   Ref<ClsEmailBundle> newBundle();
   bool listMessages(bool needsUidls);
   bool openMailbox(std::vector<int32_t>& numbers);
-  ClsEmailBundle* fetchMailbox(bool remove);
+  ClsEmailBundle* fetchMailbox(bool remove);  // these two give the result of the method
   ClsEmailBundle* fetchHeaders(std::span<const int32_t> numbers, int32_t numBodyLines);
+  // These give the result of the method.
+  ClsEmailBundle* fetchBundle(ClsStringArray* uidls, Pop3::BodyLines lines);
   ClsStringArray* fetchMimeList(ClsStringArray* uidls, bool remove);
-  template <class Fetch>
-  bool fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines, Fetch fetch);
 
   Pop3& pop3;
 
  private:
-  class Filter {
-   public:
-    Filter(const XString& text, LogBase& log) : m_takesAll(text.isEmpty()), m_expression(text.view()) {
-      if (!m_takesAll) log.LogDataX("filter", text);
-    }
-    bool accepts(ClsEmail& email) const {
-      const CritSecExitor lock(&email);
-      return m_takesAll || m_expression.evaluate(*email.getEmail2());
-    }
-
-   private:
-    const bool m_takesAll;
-    const _qxExpression m_expression;
-  };
-
   bool prepareFetch(int32_t number, bool withUidl);
   bool reopenFor(int32_t number, const std::string& uidl, int64_t size);
   size_t fetchAhead(std::span<const int32_t> numbers, Pop3::BodyLines lines);
-  Ref<ClsEmailBundle> fetchFullEmails(std::span<const int32_t> numbers, bool remove);
+  ClsEmailBundle* fetchFullEmails(std::span<const int32_t> numbers, bool remove);
+  enum class Came : uint8_t { None, Some, All };
+  template <class Fetch>
+  Came fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines, Fetch fetch);
+  struct Taken {  // by the script, when the method ends
+    int32_t number;
+    uint32_t session;  // in which it has this number
+    std::string uidl;
+  };
+  bool deleteTaken(const std::vector<Taken>& taken);
+  template <class List>
+  List* finish(const Ref<List>& list, int32_t count, bool isWhole);
 
   ClsMailMan& m_mailMan;
 };

@@ -563,6 +563,13 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   // ---- For other classes. The caller holds the lock, except where it is said. ----
 
   Email2* getEmail2() { return m_email.get(); }  // null when the object has none; it stays here
+  bool isPart() {                                // takes the lock
+    return look([](const Email2& email) { return email.isPart(); });
+  }
+  std::string getPop3Account() {  // empty for one from elsewhere; takes the lock
+    return look([](const Email2& email) { return email.common().m_pop3Account; });
+  }
+  bool refusePart(LogBase& log);  // true, with the reason in the log, when only a part is here; takes the lock
   void emailRemoveHeaderField(const char* name);
   bool addHeaderFieldUtf8(const char* name, const char* value, LogBase& log);  // replaces one of that name
   bool getHeaderFieldUtf8(const char* name, StringBuffer& out, LogBase& log);  // appends; takes the lock

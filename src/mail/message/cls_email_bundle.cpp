@@ -98,6 +98,7 @@ bool ClsEmailBundle::AddEmail(ClsEmail* email) {
   MethodFrame frame(*this, "AddEmail");
   frame.quiet();
   if (!checkObjectArg(email, frame.log)) return false;
+  // With all that the script has set, such as whom to encrypt it for.
   const CritSecExitor lock(email);
   return addEmailObject(Ref<ClsEmail>::adopt(email->cloneEmail(frame.log)));
 }

@@ -50,7 +50,8 @@ ClsEmail* ClsEmail::Clone() {
   return runQuietly("Clone", [this](Email2&, LogBase& log) { return cloneEmail(log); });
 }
 ClsEmail* ClsEmail::CreateForward() {
-  return run("CreateForward", [](Email2& email, LogBase& log) {
+  return run("CreateForward", [this](Email2& email, LogBase& log) -> ClsEmail* {
+    if (refusePart(log)) return nullptr;
     Email2::Part copy = email.clone_v3(false, log);
     if (copy) copy->convertToForward(log);
     return createNewFromEmail2(std::move(copy));

@@ -253,11 +253,17 @@ bool ClsEmail::GetMimeBinary(DataBuffer& out) {
   });
 }
 
+// Once it is written, nobody can tell that something is missing.
+bool ClsEmail::refusePart(LogBase& log) {
+  return isPart() && !refuse("Only a part of this e-mail is here. Fetch the whole one first.", log);
+}
+
 bool ClsEmail::SaveEml(const XString& path) {
   return runQuietly("SaveEml", [&](Email2& email, LogBase& log) {
     const XString file(trimmed(path).c_str());
     if (file.isEmpty()) return refuse("The filename parameter is missing", log);
     log.LogDataX("filename", file);
+    if (refusePart(log)) return false;
     StagedFile output;
     if (!output.begin(file, XString(), log)) return refuse("Failed to create EML file.", log);
     _qxIoParams io;

@@ -13,6 +13,7 @@ void _qxEmailCommon::copyCommonFrom(const _qxEmailCommon& other) {
   copyWishesFrom(other);
   m_charset.copyFrom(other.m_charset);
   m_pop3MessageNumber = other.m_pop3MessageNumber;
+  m_pop3Account = other.m_pop3Account;
   m_receivedSecure = other.m_receivedSecure;
   m_signaturesValid = other.m_signaturesValid;
   m_decrypted = other.m_decrypted;

@@ -59,6 +59,7 @@ class _qxEmailCommon : public RefCountedObject {
   _qxCharset m_charset;             // of the texts and the header fields
   StringBuffer m_preferredCharset;  // for when one has to be chosen
   int32_t m_pop3MessageNumber = -1;
+  std::string m_pop3Account;        // in whose mailbox it has its UIDL; empty: unknown
   bool m_overwriteExisting = true;  // files, when attachments are saved
 
   // How the e-mail came. These tell what was found, not whom to trust.
@@ -117,6 +118,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void removeControlFields();
   // What was changed so far is how the e-mail is read, and nothing that the script wants.
   void acceptChanges() { settle(m_received); }
+  // Whether a server has the rest: this is a header, or lacks its attachments. Sent on, it would pass for the whole.
+  bool isPart() const;
   void fixRelated(LogBase& log);  // attachments that the HTML body shows become related items
 
   // ---- Writing: email2_write.cpp, email2_xml.cpp ----

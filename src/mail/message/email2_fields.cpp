@@ -103,6 +103,8 @@ void Email2::removeControlFields() {
   if (m_header.getNumFields() < before) m_header.noteChange("QXX-");  // the bytes that came still have them
 }
 
+bool Email2::isPart() const { return m_header.hasField("QXZ-HeaderOnly") || m_header.hasField("qxx-imap-numAttach"); }
+
 void Email2::getHeaderText(StringBuffer& out, LogBase& log) const {
   if (m_header.getNumFields() == 0) return;
   m_header.getMimeHeader(out, {.codePage = m_common->codePage()}, log);

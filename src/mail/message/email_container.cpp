@@ -8,6 +8,14 @@
 
 namespace tolvane {
 
+std::string mailAccount(std::string_view user, std::string_view host, uint32_t port,
+                        std::initializer_list<uint32_t> ownPorts) {
+  std::string account = std::string(user) + "@";
+  for (const char c : trimmedView(host)) account += asciiLower(c);
+  const bool isOwn = std::find(ownPorts.begin(), ownPorts.end(), port) != ownPorts.end();
+  return isOwn ? account : account + ":" + std::to_string(port);
+}
+
 void _clsEmailContainer::clear() {
   m_mime.clearWithDeallocate();
   m_isFromFile = false;

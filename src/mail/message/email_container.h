@@ -2,7 +2,9 @@
 // sorting only its header is read, once; the e-mail itself is made when it is asked for, and takes the place of the
 // bytes. The bundle's lock guards it.
 #pragma once
+#include <cstdint>
 #include <cstring>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -35,6 +37,10 @@ class ClientFields {
  private:
   std::string m_text;
 };
+
+// Whose mailbox it is: "joe@mail.example.com", with the port if it is none of the service's own.
+std::string mailAccount(std::string_view user, std::string_view host, uint32_t port,
+                        std::initializer_list<uint32_t> ownPorts);
 
 class _clsEmailContainer : public TolvaneObject {
  public:

@@ -10,85 +10,121 @@ namespace tolvane {
 
 // ---- Reading ----
 
-_qxExpression::_qxExpression(std::string_view text) {
-  // Parentheses that are missing are put where they do least: in front or at the end.
-  const auto numOpen = std::count(text.begin(), text.end(), '('), numClose = std::count(text.begin(), text.end(), ')');
-  std::string balanced(size_t(std::max<ptrdiff_t>(numClose - numOpen, 0)), '(');
-  balanced += text;
-  balanced.append(size_t(std::max<ptrdiff_t>(numOpen - numClose, 0)), ')');
-  std::string_view rest = balanced;
-  while (!(rest = trimmedView(rest)).empty()) m_tokens.push_back(readToken(rest));
-}
+class _qxExpression::Reader {
+ public:
+  Reader(std::string_view text, std::vector<Step>& steps) : m_rest(text), m_steps(steps) {}
 
-_qxExpression::Token _qxExpression::readToken(std::string_view& rest) {
-  static constexpr struct {
-    std::string_view sign;
-    Kind kind;
-  } kSigns[] = {{"(", kOpen},
-                {")", kClose},
-                {"like", kLike},
-                {"contains", kContains},
-                {"not", kNot},
-                {"or", kOr},
-                {"||", kOr},
-                {"and", kAnd},
-                {"&&", kAnd},
-                {"<=", kLessOrEqual},
-                {">=", kGreaterOrEqual},
-                {"!=", kNotEqual},
-                {"!", kNot},
-                {"<>", kNotEqual},
-                {"=", kEqual},
-                {">", kGreater},
-                {"<", kLess}};
-  for (const auto& [sign, kind] : kSigns) {
-    if (!beginsNoCase(rest, sign)) continue;
-    rest.remove_prefix(sign.size());
-    return {kind, {}};
+  bool readAll() {
+    if (!readJunctions(0)) return false;
+    while (skip(")")) {  // more than were opened
+    }
+    return skipBlanks().empty();
   }
-  const bool isQuoted = rest.front() == '"';
-  const auto isEnd = [isQuoted](char c) { return isQuoted ? c == '"' : isTextSpace(c) || c == '(' || c == ')'; };
-  Token token{isQuoted ? kQuoted : kWord, {}};
-  size_t at = isQuoted;
-  for (; at < rest.size() && !isEnd(rest[at]); ++at) {
-    const bool isEscape = rest[at] == '\\' && at + 1 < rest.size() && (isQuoted || !isEnd(rest[at + 1]));
-    if (isEscape) ++at;
-    token.text += rest[at];
+
+ private:
+  static constexpr int kDeepest = 100;
+
+  std::string_view skipBlanks() { return m_rest = trimmedView(m_rest); }
+
+  // A word ends where a name does: "orders" doesn't begin with "or".
+  bool skip(std::string_view sign) {
+    const bool isWord = isAsciiAlpha(sign[0]);
+    if (!beginsNoCase(skipBlanks(), sign) || (isWord && m_rest.size() > sign.size() && isInName(m_rest[sign.size()]))) {
+      return false;
+    }
+    m_rest.remove_prefix(sign.size());
+    return true;
   }
-  rest.remove_prefix(std::min(at + isQuoted, rest.size()));
-  return token;
+  static bool isInName(char c) {
+    return !isTextSpace(c) && std::string_view("()\"'=<>!&|").find(c) == std::string_view::npos;
+  }
+
+  bool readJunctions(int depth) {
+    if (!readValue(depth)) return false;
+    for (;;) {
+      const bool isAnd = skip("and") || skip("&&");
+      if (!isAnd && !skip("or") && !skip("||")) return true;
+      if (!readValue(depth)) return false;
+      m_steps.push_back({isAnd ? kAnd : kOr});
+    }
+  }
+
+  bool readValue(int depth) {
+    if (depth > kDeepest) return false;
+    if (skip("not") || (!skipBlanks().starts_with("!=") && skip("!"))) {
+      if (!readValue(depth + 1)) return false;
+      m_steps.push_back({kNot});
+      return true;
+    }
+    if (!skip("(")) return readComparison();
+    return readJunctions(depth + 1) && (skip(")") || m_rest.empty());
+  }
+
+  bool readComparison() {
+    static constexpr std::pair<std::string_view, Kind> kSigns[] = {
+        {"like", kLike},         {"contains", kContains}, {"<=", kLessOrEqual},
+        {">=", kGreaterOrEqual}, {"!=", kNotEqual},       {"<>", kNotEqual},
+        {"=", kEqual},           {">", kGreater},         {"<", kLess}};
+    Step step{kTerm};
+    if (!readOperand(step.left)) return false;
+    for (const auto& [sign, kind] : kSigns) {
+      if (!skip(sign)) continue;
+      step.kind = kind;
+      if (!readOperand(step.right)) return false;
+      break;
+    }
+    if (step.kind == kTerm && step.left.isQuoted) return false;
+    m_steps.push_back(std::move(step));
+    return true;
+  }
+
+  bool readOperand(Operand& operand) {
+    skipBlanks();
+    operand.isQuoted = m_rest.starts_with('"');
+    size_t at = operand.isQuoted;
+    for (; at < m_rest.size() && (operand.isQuoted ? m_rest[at] != '"' : isInName(m_rest[at])); ++at) {
+      if (m_rest[at] == '\\' && at + 1 < m_rest.size() && (operand.isQuoted || isInName(m_rest[at + 1]))) ++at;
+      operand.text += m_rest[at];
+    }
+    const bool isClosed = at < m_rest.size();
+    m_rest.remove_prefix(std::min(at + operand.isQuoted, m_rest.size()));
+    if (operand.isQuoted) return isClosed;
+    for (const char* keyword : {"", "and", "or", "not", "like", "contains"})
+      if (sameNoCase(operand.text, keyword)) return false;
+    return true;
+  }
+
+  std::string_view m_rest;
+  std::vector<Step>& m_steps;
+};
+
+_qxExpression::_qxExpression(std::string_view text) {
+  if (!Reader(text, m_steps).readAll()) m_steps.clear();
 }
 
 // ---- Evaluating ----
 
-void _qxExpression::Token::getValueText(const ExpressionTermSource& source, StringBuffer& out) const {
-  if (kind == kWord) {
-    source.getTermValue(text.c_str(), out);
-  } else {
+void _qxExpression::Operand::getValue(const ExpressionTermSource& source, StringBuffer& out) const {
+  if (isQuoted) {
     out.append(text);
+  } else {
+    source.getTermValue(text.c_str(), out);
   }
 }
 
-bool _qxExpression::Token::isTrue(const ExpressionTermSource& source) const {
-  if (kind != kWord) return kind == kTrue;
-  StringBuffer value;
-  getValueText(source, value);
-  int32_t number = 0;
-  void* const target[] = {&number};
-  return !value.isEmpty() && (scanText(value.getString(), "%d", target, 1) != 1 || number != 0);
-}
-
-bool _qxExpression::compare(const Token& left, Kind comparison, const Token& right,
-                            const ExpressionTermSource& source) {
+bool _qxExpression::Step::isTrue(const ExpressionTermSource& source) const {
   StringBuffer a, b;
-  left.getValueText(source, a);
-  right.getValueText(source, b);
-  if (comparison == kContains) return findNoCase(a.view(), b.view()) != std::string_view::npos || b.isEmpty();
-  if (comparison == kLike && right.kind == kQuoted && b.containsAnyOf("*?")) {
-    return a.matchesWildcard(b.getString(), false);
+  left.getValue(source, a);
+  if (kind == kTerm) {
+    int32_t number = 0;
+    void* const target[] = {&number};
+    return !a.isEmpty() && (scanText(a.getString(), "%d", target, 1) != 1 || number != 0);
   }
+  right.getValue(source, b);
+  if (kind == kContains) return findNoCase(a.view(), b.view()) != std::string_view::npos || b.isEmpty();
+  if (kind == kLike && right.isQuoted && b.containsAnyOf("*?")) return a.matchesWildcard(b.getString(), false);
   const int order = a.compareIgnoreCase(b.getString());
-  switch (comparison) {
+  switch (kind) {
     case kNotEqual:
       return order != 0;
     case kLess:
@@ -104,42 +140,20 @@ bool _qxExpression::compare(const Token& left, Kind comparison, const Token& rig
   }
 }
 
-// Replaces what ends the stack by its value; false when it has none yet.
-bool _qxExpression::reduce(std::vector<Token>& stack, const ExpressionTermSource& source) {
-  const size_t size = stack.size();
-  const auto replaceLast = [&stack](size_t count, bool value) {
-    stack.resize(stack.size() - count);
-    stack.push_back({value ? kTrue : kFalse, {}});
-    return true;
-  };
-  if (size >= 3) {
-    const Token &a = stack[size - 3], &b = stack[size - 2], &c = stack[size - 1];
-    if (a.kind == kOpen && (b.isOperand() || b.isBoolean()) && c.kind == kClose) {
-      stack.pop_back();
-      stack.erase(stack.end() - 2);
-      return true;
-    }
-    if (a.isBoolean() && b.isJunction() && c.isBoolean()) {
-      const bool x = a.kind == kTrue, y = c.kind == kTrue;
-      return replaceLast(3, b.kind == kAnd ? x && y : x || y);
-    }
-    if (a.isOperand() && b.isComparison() && c.isOperand()) return replaceLast(3, compare(a, b.kind, c, source));
-  }
-  if (size < 2) return false;
-  const Token &a = stack[size - 2], &b = stack[size - 1];
-  if (a.kind == kNot && (b.isOperand() || b.isBoolean())) return replaceLast(2, !b.isTrue(source));
-  if (a.kind == kClose && b.kind == kOpen) stack.resize(size - 2);
-  return false;
-}
-
 bool _qxExpression::evaluate(const ExpressionTermSource& source) const {
-  std::vector<Token> stack;
-  for (const Token& token : m_tokens) {
-    stack.push_back(token);
-    while (reduce(stack, source)) {
+  std::vector<bool> values;
+  for (const Step& step : m_steps) {
+    if (step.kind == kNot) {
+      values.back() = !values.back();
+    } else if (step.kind == kAnd || step.kind == kOr) {
+      const bool last = values.back();
+      values.pop_back();
+      values.back() = step.kind == kAnd ? values.back() && last : values.back() || last;
+    } else {
+      values.push_back(step.isTrue(source));
     }
   }
-  return !stack.empty() && stack.front().isTrue(source);
+  return !values.empty() && values.back();
 }
 
 }  // namespace tolvane

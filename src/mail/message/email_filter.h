@@ -1,6 +1,7 @@
 // Expressions that choose e-mails:
 //
-//   _qxExpression filter("subject like \"*order*\" and not (from contains \"robot\")");
+//   const _qxExpression filter("subject like \"*order*\" and not from contains \"robot\"");
+//   if (!filter.isReadable()) return refuse(...);
 //   if (filter.evaluate(*email)) take(email);
 //
 // A word is a term, which the e-mail gives a value: "body", or the name of a field. Other values stand in double
@@ -8,10 +9,10 @@
 //
 //   subject contains "a"   subject like "a*b"   = != <> < > <= >=   texts are compared, in any letter case
 //   x-spam                 true unless it is missing, empty or 0
-//   and && or || not ! ()  "and" and "or" count from left to right; "not" holds for what follows it directly
+//   and && or || not ! ()  "and" and "or" count from left to right; "not" holds for the comparison behind it
 //
-// A keyword ends wherever its letters do: "orders" is "or" and "ders". There are no errors; nonsense is mostly false.
-// An expression never changes, and any thread may evaluate it.
+// Parentheses may be missing at the end. What can't be read is true for no e-mail. An expression never changes, and any
+// thread may evaluate it.
 #pragma once
 #include <cstdint>
 #include <string>
@@ -31,12 +32,13 @@ class ExpressionTermSource {
 class _qxExpression {
  public:
   explicit _qxExpression(std::string_view text);
+  bool isReadable() const { return !m_steps.empty(); }
   bool evaluate(const ExpressionTermSource& source) const;
 
  private:
+  class Reader;
   enum Kind : uint8_t {
-    kFalse,
-    kTrue,
+    kTerm,  // the first operand alone
     kNot,
     kAnd,
     kOr,
@@ -48,28 +50,21 @@ class _qxExpression {
     kLessOrEqual,
     kGreater,
     kGreaterOrEqual,
-    kQuoted,
-    kWord,
-    kOpen,
-    kClose
   };
-  struct Token {
+  struct Operand {
+    bool isQuoted = false;
+    std::string text{};
+
+    void getValue(const ExpressionTermSource& source, StringBuffer& out) const;
+  };
+  struct Step {  // puts a value on a stack, or combines those that are there
     Kind kind;
-    std::string text;
+    Operand left{}, right{};
 
-    bool isBoolean() const { return kind <= kTrue; }
-    bool isOperand() const { return kind == kQuoted || kind == kWord; }
-    bool isComparison() const { return kind >= kLike && kind <= kGreaterOrEqual; }
-    bool isJunction() const { return kind == kAnd || kind == kOr; }
     bool isTrue(const ExpressionTermSource& source) const;
-    void getValueText(const ExpressionTermSource& source, StringBuffer& out) const;
   };
 
-  static Token readToken(std::string_view& rest);
-  static bool compare(const Token& left, Kind comparison, const Token& right, const ExpressionTermSource& source);
-  static bool reduce(std::vector<Token>& stack, const ExpressionTermSource& source);
-
-  std::vector<Token> m_tokens;
+  std::vector<Step> m_steps;
 };
 
 }  // namespace tolvane

@@ -64,7 +64,11 @@ class Pop3 {
   bool isInTransaction() const { return m_inTransaction; }
   bool isConnected(LogBase& log) const;
   uint32_t getSessionId() const { return m_inTransaction ? m_numLogins : 0; }
-  bool hasDeletions() const { return !m_mailbox.deleted.empty(); }  // which QUIT would make true
+  // What is marked for deletion outlives a session that the server or a failure has ended: the next one marks it again,
+  // or fails. QUIT makes it true.
+  bool hasDeletions() const { return !m_marked.uidls.empty() || m_marked.hasUnnamed; }
+  void forgetDeletions() { m_marked = {}; }
+  std::string account() const;  // whose mailbox the settings name
   bool sendNoop(SocketParams& sp, LogBase& log);
   bool sendRset(SocketParams& sp, LogBase& log);
   bool sendRawCommand(std::string_view command, std::string& reply, SocketParams& sp, LogBase& log);
@@ -127,6 +131,11 @@ class Pop3 {
     std::unordered_set<int32_t> deleted;
     TextMap<DataBuffer> fetched;  // ahead, by the command that asked for it
   };
+  struct Marked {
+    std::string account;
+    std::unordered_set<std::string> uidls;
+    bool hasUnnamed = false;  // some have no UIDL, or nobody has asked for it
+  };
   enum Direction : uint8_t { kNone, kSending, kReceived };
 
   // ---- commands and replies: pop3_reply.cpp. Whatever leaves the two sides out of step closes the connection. ----
@@ -153,6 +162,8 @@ class Pop3 {
   bool startTls(const std::string& host, SocketParams& sp, LogBase& log);
   bool isAsSafeAsWanted() const;
   bool isSameMailbox() const;
+  void noteMarked(int32_t number);
+  bool markAgain(bool wasTold, SocketParams& sp, LogBase& log);
   std::string server() const;
   std::string userName() const;
   bool loginWithPassword(SocketParams& sp, LogBase& log);
@@ -177,6 +188,7 @@ class Pop3 {
   bool m_loginIsAsked = false;              // by the last reply: the next line is a secret
   SentSecret m_sentSecret;
   Mailbox m_mailbox;
+  Marked m_marked;
   Direction m_lastRecorded = kNone;
 };
 

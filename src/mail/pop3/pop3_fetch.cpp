@@ -108,6 +108,7 @@ Ref<ClsEmail> Pop3::rawMimeToEmail(int32_t number, bool headerOnly, const DataBu
   Email2::Part email = Email2::createFromPop3(*common, data.view(), unwrap, certs, log);
   if (!email) return {};
   common->m_pop3MessageNumber = number;
+  common->m_pop3Account = account();
   if (headerOnly) {
     email->setHeaderField("QXZ-HeaderOnly", "true", false, log);
     if (const int64_t size = getSize(number); size > 0)

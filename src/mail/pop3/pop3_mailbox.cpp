@@ -1,5 +1,6 @@
 // What a POP3 server tells about its messages: how many, how large, and their lasting names.
 #include <algorithm>
+#include <utility>
 
 #include "core/log/refuse.h"
 #include "mail/pop3/pop3.h"
@@ -146,6 +147,36 @@ int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, 
 
 // ---- deleting ----
 
+void Pop3::noteMarked(int32_t number) {
+  m_mailbox.deleted.insert(number);
+  m_marked.account = account();
+  if (const string_view uidl = getUidl(number); uidl.empty()) {
+    m_marked.hasUnnamed = true;
+  } else {
+    m_marked.uidls.emplace(uidl);
+  }
+}
+
+// In a new session. Where that can't be, the script hears of it, once.
+bool Pop3::markAgain(bool wasTold, SocketParams& sp, LogBase& log) {
+  if (!hasDeletions()) return true;
+  const Marked marked = std::exchange(m_marked, {});
+  const LogContextExitor context(log, "markAgain");
+  if (marked.hasUnnamed || marked.account != account()) {
+    log.LogError("The session in which messages were marked for deletion has been lost. They stay.");
+    return wasTold;
+  }
+  std::vector<int32_t> numbers;
+  if (ensureUidls(sp, log)) {
+    for (const std::string& uidl : marked.uidls)
+      if (const int32_t number = lookupUidl(uidl); number > 0) numbers.push_back(number);
+    std::ranges::sort(numbers);
+    if (markForDelete(numbers, sp, log)) return true;
+  }
+  if (!m_inTransaction) m_marked = marked;
+  return refuse("Failed to mark the messages for deletion again.", log);
+}
+
 bool Pop3::markForDelete(int32_t number, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "markForDelete");
   if (m_mailbox.deleted.contains(number)) return refuse("Message already marked for delete", "msgNum", number, log);
@@ -155,7 +186,7 @@ bool Pop3::markForDelete(int32_t number, SocketParams& sp, LogBase& log) {
     return false;
   }
   log.LogInfo("message successfully marked for delete");
-  m_mailbox.deleted.insert(number);
+  noteMarked(number);
   return true;
 }
 
@@ -175,7 +206,7 @@ bool Pop3::markForDelete(std::span<const int32_t> numbers, SocketParams& sp, Log
     for (size_t i = 0; i < group.size() && m_inTransaction; ++i) {
       std::string reply;
       if (readReply(reply, sp, log)) {
-        m_mailbox.deleted.insert(group[i]);
+        noteMarked(group[i]);
       } else {
         ok = false;
       }

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/md.h"
+#include "mail/message/email_container.h"
 #include "mail/pop3/pop3.h"
 #include "mail/smtp/reply_line.h"
 #include "net/connection/cls_tls.h"
@@ -35,6 +36,8 @@ std::string Pop3::server() const {
   std::ranges::transform(name, name.begin(), asciiLower);
   return name + ":" + std::to_string(m_port);
 }
+
+std::string Pop3::account() const { return mailAccount(userName(), m_host, m_port, {110, 995}); }
 
 std::string Pop3::userName() const { return std::string(trimmedView(m_userName.view())); }
 
@@ -196,28 +199,25 @@ bool Pop3::authNtlm(SocketParams& sp, LogBase& log) {
 
 bool Pop3::ensureTransactionState(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "ensureTransactionState", log.m_verboseLogging);
+  const bool wasTold = !m_inTransaction;  // by a call that has failed, or the script has ended the session
   if (m_inTransaction) {
     const Ref<Socket2> connection = m_connection;
     const bool isAlive = isConnected(log) && connection && !hasUnaskedReply(*connection, sp);
     sp.clearResults();
     if (isAlive && isSameMailbox() && isAsSafeAsWanted()) return true;
-    if (isAlive && hasDeletions()) {
-      sendQuit(sp, log);  // the old mailbox gets what was asked for
-    } else if (hasDeletions()) {
-      log.LogInfo("The server has ended the session. It keeps the messages that were marked for deletion.");
-    }
+    if (isAlive && hasDeletions()) sendQuit(sp, log);  // the old mailbox gets what was asked for
   }
   const auto login = [&] {
     if (!pop3OpenConnection(sp, log)) return refuse("Failed to connect to POP3 server.", log);
     return pop3Authenticate(sp, log) || refuse("Authentication failed.", log);
   };
   m_loginReply.clear();
-  if (login()) return true;
+  if (login()) return markAgain(wasTold, sp, log);
   const bool wantsTls = findNoCase(m_loginReply, "requires SSL") != m_loginReply.npos;
   if (wantsTls && !m_stls && m_connection && !m_connection->isTls() && !sp.checkAborted(log)) {
     log.LogInfo("Will retry with POP3 STLS...");
     m_stls = true;
-    if (login()) return true;
+    if (login()) return markAgain(wasTold, sp, log);
     m_stls = false;
   }
   if (sp.checkAborted(log)) log.LogInfo("Application aborted POP3 operation.");
@@ -227,6 +227,7 @@ bool Pop3::ensureTransactionState(SocketParams& sp, LogBase& log) {
 bool Pop3::sendQuit(SocketParams& sp, LogBase& log) {
   std::string reply;
   const bool ok = ask("QUIT", reply, sp, log);
+  if (ok) forgetDeletions();
   log.LogInfo("Closing POP3 connection.  If an SSH tunnel exists, it remains open.");
   closePopConnection(log);
   return ok;
@@ -241,6 +242,7 @@ bool Pop3::sendRset(SocketParams& sp, LogBase& log) {
   std::string reply;
   if (!ask("RSET", reply, sp, log)) return false;
   m_mailbox.deleted.clear();
+  forgetDeletions();
   return true;
 }
 
@@ -251,8 +253,11 @@ bool Pop3::sendRawCommand(string_view command, std::string& reply, SocketParams&
   const string_view word = command.substr(0, command.find(' ')), argument = trimmedView(command.substr(word.size()));
   const auto is = [word](string_view name) { return sameNoCase(word, name); };
   if (!ask(command, reply, sp, log, Expect::Challenge)) return false;
-  if (is("RSET")) m_mailbox.deleted.clear();
-  if (is("DELE")) m_mailbox.deleted.insert(StringBuffer(argument).intValue());
+  if (is("RSET")) {
+    m_mailbox.deleted.clear();
+    forgetDeletions();
+  }
+  if (is("DELE")) noteMarked(StringBuffer(argument).intValue());
   DataBuffer lines;
   const bool hasLines = is("RETR") || is("TOP") || is("CAPA") || (argument.empty() && (is("LIST") || is("UIDL")));
   return !hasLines || readMessage(lines, 0, sp, log);

@@ -25,7 +25,9 @@ bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
   string_view address = trimmedView(text);
   while (address.ends_with(';')) address = trimmedView(address.substr(0, address.size() - 1));
   _qxEmailAddress mailbox;
-  if (hasSpecials(address)) {
+  if (hasSpecials(
+          address)) {  // only "Joe <joe@example.com>": of "ann lee@example.com" the end is another one's address
+    if (!address.ends_with('>') || address.find('<') == address.npos) return false;
     if (!mailbox.loadSingleEmailAddr(std::string(address).c_str(), log)) return false;
     address = trimmedView(mailbox.m_address.view());
     if (address.empty() || address.front() == '@' || hasSpecials(address)) return false;

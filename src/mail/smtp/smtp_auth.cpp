@@ -76,7 +76,7 @@ uint32_t SmtpConnImpl::allowedLogins(LogBase& log) const {
 
 bool SmtpConnImpl::chooseLogin(const Credentials& credentials, SocketParams& sp, LogBase& log) {
   static constexpr Mechanism kMechanisms[] = {
-      {kXOAuth2 | kLogin, true, "XOAUTH2", &SmtpConnImpl::auth_xoauth2, "Failed to login using XOAUTH2 method"},
+      {kXOAuth2, true, "XOAUTH2", &SmtpConnImpl::auth_xoauth2, "Failed to login using XOAUTH2 method"},
       {kLogin, false, "LOGIN", &SmtpConnImpl::auth_login, "Failed to login using LOGIN method"},
       {kNtlm, false, "NTLM", &SmtpConnImpl::auth_ntlm, "Failed to login using NTLM method"},
       // Only the system of the server's maker has this one. Such servers know LOGIN as well.
@@ -108,6 +108,9 @@ bool SmtpConnImpl::chooseLogin(const Credentials& credentials, SocketParams& sp,
       log.LogInfo("The server offers TLS, and may take no login without. To use it, set the StartTLS property.");
     return false;
   }
+  // A method that was named, or listed, but not what it needs: the message must not leave as a stranger's.
+  if (logins != 0 && (credentials.hasPassword() || credentials.hasToken()))
+    return failWith("AuthFailure", "The login needs what is not set: a password, or an OAuth2 access token.", log);
   log.LogData("login_method", "NONE or already authenticated");
   return true;
 }

@@ -49,8 +49,12 @@ struct SmtpSend {
   bool pipelining = true;      // if the server knows it
   bool allOrNone = false;      // one refused recipient stops the message
   int64_t progressAmount = 0;  // what the whole of it stands for
+  // A message that others have finished. A draft names its hidden recipients, whom nobody else may see.
+  void takeFinished(std::string_view mime);
+  std::string withoutBcc;  // the message, if it had to be changed
 
   std::vector<std::string> accepted, rejected;  // recipients; each run adds its own
+  std::vector<std::string> postponed;           // of the last run: the server takes them with another message
   uint32_t numAccepted = 0;                     // of the last run
   bool connectionDropped = false;               // by the server, before it had the message: another session may do
 };
@@ -173,7 +177,7 @@ class SmtpConnImpl {
 
   bool makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log);
   bool sendEnvelope(SmtpSend& send, const Envelope& envelope, SocketParams& sp, LogBase& log);
-  bool noteRecipient(const std::string& recipient, bool accepted, SmtpSend& send, SocketParams& sp, LogBase& log);
+  bool noteRecipient(const std::string& recipient, uint32_t code, SmtpSend& send, SocketParams& sp, LogBase& log);
   void appendSentMail(std::string_view message, char* block, size_t size) const;
   bool sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log);
 

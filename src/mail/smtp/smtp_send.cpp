@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "mail/mime/line_ends.h"
 #include "mail/smtp/body_filter.h"
 #include "mail/smtp/envelope.h"
 #include "mail/smtp/smtp_conn.h"
@@ -13,6 +14,22 @@
 namespace tolvane {
 
 using std::string_view;
+
+void SmtpSend::takeFinished(string_view mime) {
+  message = mime;
+  size_t end = std::min(findBlankLine(mime), mime.size());
+  end += lineEndLength(mime.substr(end));
+  string_view fields = mime.substr(0, end);
+  if (findNoCase(fields, "bcc:") == fields.npos) return;
+  withoutBcc.clear();
+  for (bool isHidden = false; !fields.empty();) {
+    const string_view line = fields.substr(0, std::min(fields.find('\n'), fields.size() - 1) + 1);
+    if (line[0] != ' ' && line[0] != '\t') isHidden = beginsNoCase(line, "bcc:");
+    if (!isHidden) withoutBcc += line;
+    fields.remove_prefix(line.size());
+  }
+  message = withoutBcc += mime.substr(end);
+}
 
 // Commands for the sender, and for each recipient that has a proper address.
 bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log) {
@@ -48,6 +65,7 @@ bool SmtpConnImpl::sendSmtpEmail(SmtpSend& send, SocketParams& sp, LogBase& log)
   sp.clearResults();
   m_lastStatus = 0;
   send.numAccepted = 0;
+  send.postponed.clear();
   send.connectionDropped = false;
   if (send.recipients.empty()) return failWith("NoValidRecipients", "No SMTP recipients.", log);
   if (send.message.empty() && !send.verifyOnly) return refuse("No MIME to send for this email?", log);
@@ -100,7 +118,7 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
         log.LogInfo("Try turning off the mailman.SmtpPipelining property by setting it equal to false/0.");
       }
       if (next == 0 || refusal) continue;  // without a sender the replies say nothing of the recipients
-      if (!noteRecipient(*envelope.recipients[next - 1], response.ok(), send, sp, log)) return false;
+      if (!noteRecipient(*envelope.recipients[next - 1], response.code, send, sp, log)) return false;
     }
   }
   if (!refusal && send.verifyOnly) return true;
@@ -130,10 +148,14 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
   return false;
 }
 
-bool SmtpConnImpl::noteRecipient(const std::string& recipient, bool accepted, SmtpSend& send, SocketParams& sp,
+bool SmtpConnImpl::noteRecipient(const std::string& recipient, uint32_t code, SmtpSend& send, SocketParams& sp,
                                  LogBase& log) {
-  log.LogData(accepted ? "recipient" : "bad_address", recipient.c_str());
-  (accepted ? send.accepted : send.rejected).push_back(recipient);
+  const bool accepted = code >= 200 && code < 300;
+  // Servers limit the recipients of a message, and end the session when too many were refused.
+  const bool isTooMany = (code == 452 || code == 552) && send.numAccepted > 0;
+  const bool postponed = !send.allOrNone && (isTooMany || code == 421);
+  log.LogData(accepted ? "recipient" : postponed ? "postponed" : "bad_address", recipient.c_str());
+  (accepted ? send.accepted : postponed ? send.postponed : send.rejected).push_back(recipient);
   if (accepted) ++send.numAccepted;
   if (!sp.m_monitor || !sp.m_monitor->consumeProgressForced(80, log)) return true;
   sp.m_aborted = true;

@@ -50,13 +50,15 @@ test('a header with more attachments than sense', async (t) => { // looking for 
 
 test('a refused command is tried with the other separator, but never on another mailbox than the one that is there', async (t) => {
   const imap = await session(t, [
-    ['SELECT "a/b"', '@ NO what'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],
-    ['DELETE "a.b"', '@ NO in use'], ['DELETE "a.b"', '@ NO in use'], ['LIST "" "a.b"', '* LIST () "/" "a.b"', '@ OK'],
-    ['RENAME "a.b" "c"', '@ NO what'], ['RENAME "a.b" "c"', '@ NO what'], ['LIST "" "a.b"', '@ OK'], ['RENAME "a/b" "c"', '@ OK']]);
-  must(imap, 'SelectMailbox', 'a/b');
+    ['SELECT "a.b"', '@ NO what'], ['LIST "" ""', '* LIST (\\Noselect) "/" ""', '@ OK'], ['LIST "" "a.b"', '@ OK'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],
+    ...[['DELETE "a.b"', '@ NO in use'], ['COPY 1 "a.b"', '@ NO [OVERQUOTA] full']].flatMap((refused) =>
+      [refused, ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "a.b"', '* LIST () "/" "a.b"', '@ OK']]),
+    ['RENAME "a.b" "c"', '@ NO what'], ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "a.b"', '@ OK'], ['RENAME "a/b" "c"', '@ OK']]);
+  must(imap, 'SelectMailbox', 'a.b');
   assert.deepStrictEqual([imap.SeparatorChar, imap.UidNext, imap.UidValidity], ['/', -1, 7]);
   assert.strictEqual(imap.DeleteMailbox('a.b'), false);
   assert.match(imap.LastResponse, /in use/);
+  assert.strictEqual(imap.Copy(1, false, 'a.b'), false);
   must(imap, 'RenameMailbox', 'a.b', 'c');
 });
 
@@ -85,7 +87,7 @@ test('UIDs of 32 bits', async (t) => {
 test('what a server refuses is no success', async (t) => {
   const imap = await session(t, [
     ['SORT (DATE) UTF-8 ALL', '@ BAD no SORT'], ['THREAD REFERENCES UTF-8 ALL', '@ NO'], ['SEARCH ALL', '@ NO'],
-    ['UID STORE 1 +FLAGS.SILENT (\\seen)', '* NO not you', '@ OK'], ['UID MOVE 1 "x"', '@ BAD no MOVE'],
+    ['UID STORE 1 +FLAGS (\\seen)', '* NO not you', '@ OK'], ['UID MOVE 1 "x"', '@ BAD no MOVE'],
     ['UID FETCH 1 (UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])', '@ NO'],
     ['THREAD REFERENCES UTF-8 ALL', '* THREAD (2)(3 6 (4 23)(44 7 96))', '@ OK (0.001 + 0.000 secs)'],
     ['GETQUOTA "a\\"b"', '* QUOTA "a\\"b" (STORAGE 1 5000000000 MESSAGE 2 3)', '* QUOTA "" (X evil,"y":1 2)', '@ OK'],
@@ -112,7 +114,8 @@ test('headers come by the thousand, up to the first refusal', async (t) => {
     [`UID FETCH 2001:3000 ${items}`, '@ NO not now']], { selected: [] });
   const many = new MessageSet();
   many.FromCompactString('1:5000');
-  const bundle = must(imap, 'FetchHeaders', many);
+  const bundle = imap.FetchHeaders(many);
+  assert.strictEqual(imap.LastMethodSuccess, false);
   assert.deepStrictEqual(Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).GetImapUid()), [1, 1000, 1001]);
   assert.match(imap.LastResponse, /not now/);
 });
@@ -132,4 +135,25 @@ test('a bundle in a task, with its progress; the e-mails that came before the li
   assert.deepStrictEqual([bundle.MessageCount, imap.IsConnected()], [2, false]);
   assert.strictEqual(imap.SetMailFlag(must(bundle, 'GetEmail', 0), 'Seen', 1), false);
   assert.strictEqual(imap.AppendMail('INBOX', new Email()), false);
+});
+
+test('a refused question is no empty answer, and new mail is told until the script has it', async (t) => {
+  const opened = (next) => ['* 1 EXISTS', `* OK [UIDNEXT ${next}] x`, '* OK [UIDVALIDITY 7] x', '* OK [PERMANENTFLAGS (\\Seen)] x'];
+  const imap = await session(t, [['UID FETCH 1:* (FLAGS)', '@ NO [THROTTLED] later'], ['UID SEARCH ALL', '* SEARCH 1', '@ NO [LIMIT] enough'],
+    ['SELECT "INBOX"', ...opened(4), '@ OK'], ['UID SEARCH UID 2:*', '@ NO busy'], ['SELECT "INBOX"', ...opened(4), '@ OK'],
+    ['UID SEARCH UID 2:*', '* SEARCH 2 3 4', '@ OK'], ['SELECT "INBOX"', ...opened(5), '@ OK'],
+    ['UID STORE 4 +FLAGS (Done)', '* 1 FETCH (UID 4 FLAGS (Done))', '@ OK'], ['UID STORE 4 +FLAGS (\\Seen)', '* 3 EXISTS', '@ OK'],
+    ['UID FETCH 4 (FLAGS)', '* 1 FETCH (UID 4 FLAGS (\\Seen))', '@ OK'], ['UID STORE 1 +FLAGS (\\Seen)', '@ OK'], ['UID FETCH 1 (FLAGS)', '@ OK'],
+    ['IDLE', '+ idling'], ['DONE']], { selected: opened(2) });
+  assert.strictEqual(imap.GetAllUids(), null);
+  assert.strictEqual(imap.Search('ALL', true), null);
+  assert.strictEqual(imap.CheckForNewEmail(), null);
+  assert.strictEqual(must(imap, 'CheckForNewEmail').ToCompactString(), '2:4'); // the last one came after SELECT
+  assert.strictEqual(must(imap, 'CheckForNewEmail').Count, 0);
+  assert.strictEqual(imap.SetFlag(4, true, 'Done', 1), false); // the server forgets it
+  must(imap, 'SetFlag', 4, true, 'Seen', 1); // as it was before
+  assert.strictEqual(imap.SetFlag(1, true, 'Seen', 1), false); // gone
+  must(imap, 'IdleStart');
+  assert.match(must(imap, 'IdleCheck', 1), /<exists>3</);
+  assert.doesNotMatch(must(imap, 'IdleCheck', 1), /exists/);
 });

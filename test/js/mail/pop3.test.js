@@ -50,14 +50,16 @@ test('an abort ends the session, and the next call begins a new one', async (t) 
 
 test('a mailbox that changes while it is transferred: nothing is deleted that the script did not get', async (t) => {
   const lists = (...uidls) => [...list('LIST', ...uidls.map((_, i) => `${i + 1} 20`)), ...list('UIDL', ...uidls.map((uidl, i) => `${i + 1} ${uidl}`))];
-  const begin = [...login, /^STAT\r\n/, '+OK 3 60\r\n', ...lists('a', 'b', 'c'), ...retr(1, mime('a')), /^DELE 1\r\n/, '+OK\r\n', /^RETR 2\r\n/, '+OK\r\nSubj', { reset: true }];
-  const same = await playServer(t, begin, [...login, ...lists('a', 'b', 'c'), ...retr(2, mime('b')), /^DELE 2\r\n/, '+OK\r\n', ...retr(3, mime('c')), /^DELE 3\r\n/, '+OK\r\n', ...bye]);
+  const begin = [...login, /^STAT\r\n/, '+OK 3 60\r\n', ...lists('a', 'b', 'c'), ...retr(1, mime('a')), /^RETR 2\r\n/, '+OK\r\nSubj', { reset: true }];
+  const same = await playServer(t, begin, [...login, ...lists('a', 'b', 'c'), ...retr(2, mime('b')), ...retr(3, mime('c')),
+    ...[1, 2, 3].flatMap((i) => [new RegExp(`^DELE ${i}\\r\\n`), '+OK\r\n']), ...bye]);
   assert.strictEqual(subjects(must(reader(same), 'TransferMail')), 'a b c');
   await same.heard(1);
 
   const other = await playServer(t, begin, [...login, ...lists('b', 'c', 'd'), Infinity]);
   const mailman = reader(other);
-  assert.strictEqual(subjects(must(mailman, 'TransferMail')), 'a');
+  assert.strictEqual(subjects(mailman.TransferMail()), 'a');
+  assert.strictEqual(mailman.LastMethodSuccess, false);
   assert.match(mailman.LastErrorText, /have changed/);
   must(mailman, 'Pop3EndSessionNoQuit');
   assert.doesNotMatch(await other.heard(1), /RETR|DELE|QUIT/);
@@ -98,20 +100,20 @@ test('many messages are asked for at once, where the server takes that', async (
 test('an aborted transfer deletes nothing, and the next one goes on', async (t) => {
   const text = mime('x'.repeat(3000));
   const peer = await playServer(t, [...login, /^STAT\r\n/, '+OK 3 9000\r\n', ...list('LIST', '1 6000', '2 6000', '3 6000'), ...list('UIDL', '1 a', '2 b', '3 c'),
-    ...retr(1, text), /^DELE 1\r\n/, '+OK\r\n', Infinity],
+    ...retr(1, text), /^RETR 2\r\n/, Infinity],
   [...login, /^STAT\r\n/, '+OK 3 9000\r\n', ...list('LIST', '1 6000', '2 6000', '3 6000'), ...list('UIDL', '1 a', '2 b', '3 c'),
-    ...[1, 2, 3].flatMap((i) => [...retr(i, text), new RegExp(`^DELE ${i}\\r\\n`), '+OK\r\n']), ...bye]);
+    ...[1, 2, 3].flatMap((i) => retr(i, text)), ...[1, 2, 3].flatMap((i) => [new RegExp(`^DELE ${i}\\r\\n`), '+OK\r\n']), ...bye]);
   const mailman = reader(peer, { HeartbeatMs: 1 });
-  mailman.AbortCheck = () => /DELE 1/.test(mailman.Pop3SessionLog);
-  const first = must(mailman, 'TransferMail');
-  assert.strictEqual(first.MessageCount, 1);
+  mailman.AbortCheck = () => /RETR 2/.test(mailman.Pop3SessionLog);
+  const first = mailman.TransferMail();
+  assert.deepStrictEqual([first.MessageCount, mailman.LastMethodSuccess], [1, false]);
   must(mailman, 'Pop3EndSessionNoQuit');
   let percent = 0;
   mailman.AbortCheck = () => false;
   mailman.PercentDone = (now) => { percent = now; };
   assert.strictEqual(must(mailman, 'TransferMail').MessageCount, 3);
   assert.strictEqual(percent, 100);
-  assert.doesNotMatch(await peer.heard(), /QUIT/);
+  assert.doesNotMatch(await peer.heard(), /DELE|QUIT/);
   await peer.heard(1);
 });
 
@@ -239,4 +241,37 @@ test('a list keeps the bytes of its messages', async (t) => {
   assert.strictEqual(must(mailman, 'FetchMultipleMime', uidls).GetString(0), text);
   assert.match(must(mailman, 'GetMailboxInfoXml'), /uidl="a&amp;amp;&quot;" size="20"/);
   must(mailman, 'Pop3EndSession');
+});
+
+test('a transfer deletes what the filter lets through, and one that can\'t be read fetches nothing', async (t) => {
+  const begin = [...login, /^STAT\r\n/, '+OK 2 40\r\n', ...list('LIST', '1 20', '2 20'), ...list('UIDL', '1 a', '2 b')];
+  for (const [Filter, name, number] of [['not subject contains "a"', 'b', 2], ['organization = "" and subject="a"', 'a', 1]]) {
+    const peer = await playServer(t, [...begin, ...retr(1, mime('a')), ...retr(2, mime('b')), new RegExp(`^DELE ${number}\\r\\n`), '+OK\r\n', ...bye]);
+    assert.strictEqual(subjects(must(reader(peer, { Filter }), 'TransferMail')), name);
+  }
+  for (const Filter of ["subject contains 'a'", 'garbage(', 'subject contains', 'subject "a"']) {
+    const peer = await playServer(t, [...begin, Infinity]);
+    const mailman = reader(peer, { Filter });
+    assert.strictEqual(mailman.TransferMail(), null, Filter);
+    must(mailman, 'Pop3EndSessionNoQuit');
+  }
+});
+
+test('what is marked for deletion outlives the session, and belongs to its account', async (t) => {
+  const named = list('UIDL', '1 a', '2 b');
+  const peer = await playServer(t, [...login, ...named, /^DELE 1\r\n/, '+OK\r\n', '-ERR Disconnected for inactivity.\r\n', Infinity],
+    [...login, ...list('UIDL', '1 b', '2 a'), /^DELE 2\r\n/, '+OK\r\n', ...bye],
+    [...login, ...named, /^LIST 1\r\n/, '+OK 1 20\r\n', ...retr(1, mime('a')), Infinity]);
+  const mailman = reader(peer, { ImmediateDelete: false });
+  must(mailman, 'DeleteByUidl', 'a');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  must(mailman, 'Pop3EndSession');
+  await peer.heard(1);
+
+  const email = must(mailman, 'FetchEmail', 'a');
+  mailman.PopUsername = 'ann';
+  assert.strictEqual(mailman.DeleteEmail(email), false);
+  assert.match(mailman.LastErrorText, /another mailbox/);
+  mailman.PopUsername = 'joe';
+  must(mailman, 'Pop3EndSessionNoQuit');
 });

@@ -60,8 +60,9 @@ test('no address adds a command or a parameter', async (t) => {
   const mailman = sender(peer);
   const cases = [
     ['Al <al@b.test>', 'al@b.test'],
-    ['al@b.test> NOTIFY=NEVER', 'al@b.test'],
-    ['al@b.test>\r\nDATA\r\nx', 'al@b.test'],
+    ['al@b.test> NOTIFY=NEVER', null],
+    ['al@b.test>\r\nDATA\r\nx', null],
+    ['ann lee@b.test', null], // who is not lee
     ['"a b"@c.test', '"a b"@c.test'],
     ['"a"> NOTIFY=NEVER <"@c.test', null],
     ['al@bücher.test', 'al@xn--bcher-kva.test'],
@@ -300,4 +301,62 @@ test('a session that is collected says goodbye, and the script does not wait for
   setImmediate(vm.runInNewContext('gc'));
   await peer.heard();
   assert.ok(Date.now() - start < 3000, `${Date.now() - start} ms`);
+});
+
+// Takes two recipients for a message, knows nobody whose name begins with "no", and hangs up at the third of these.
+const strict = async (peer) => {
+  for (let recipients = 0, refused = 0; ;) {
+    const [line] = await peer.expect(/^.*\r\n/);
+    if (line.startsWith('MAIL')) recipients = 0;
+    if (line.startsWith('RCPT TO:<no')) {
+      if (++refused > 2) return peer.send('421 too many errors\r\n');
+      await peer.send('550 unknown\r\n');
+    } else if (line.startsWith('RCPT') && ++recipients > 2) {
+      await peer.send('452 4.5.3 too many recipients\r\n');
+    } else if (line === 'DATA\r\n') {
+      await peer.send('354 go\r\n');
+      await peer.expect(/(^|\n)\.\r\n/);
+      await peer.send('250 ok\r\n');
+    } else {
+      await peer.send('250 ok\r\n');
+    }
+  }
+};
+
+test('neither limits nor dead addresses cost a recipient his mail', async (t) => {
+  const alive = ['a', 'b', 'c', 'd', 'e'].map((name) => `${name}@b.test`), dead = ['no1', 'no2', 'no3', 'no4'].map((name) => `${name}@b.test`);
+  const mixed = [alive[0], ...dead, ...alive.slice(1)];
+  const calls = {
+    SendMimeToList: (mailman) => mailman.SendMimeToList('joe@a.test', dir('mixed.txt', mixed.join('\n')), 'x'),
+    SendEmail: (mailman) => mailman.SendEmail(newEmail(mixed)),
+    SendToDistributionList: (mailman) => {
+      const [email, list] = [newEmail(['me@a.test']), new tolvane.StringArray()];
+      for (const address of mixed) list.Append(address);
+      return mailman.SendToDistributionList(email, list) && email.GetToAddr(0) === 'me@a.test';
+    },
+  };
+  for (const [name, call] of Object.entries(calls)) {
+    const peer = await playServer(t, ...Array.from({ length: 4 }, () => ['220 hi\r\n', strict]));
+    const mailman = sender(peer);
+    assert.strictEqual(call(mailman), true, name);
+    assert.deepStrictEqual([texts(mailman.GetSentToEmailAddrs()).sort(), texts(mailman.GetBadEmailAddrs()).sort()], [alive, dead], name);
+  }
+});
+
+test('a login goes where it belongs', async (t) => {
+  const login = { SmtpUsername: 'joe', SmtpPassword: 'Secret1', OAuth2AccessToken: 'tok' };
+  const cases = [[{ SmtpAuthMethod: 'LOGIN' }, 'LOGIN XOAUTH2', /^AUTH LOGIN\r\n/, '235 ok\r\n', /.*\r\n/, '235 ok\r\n', /.*\r\n/, '235 ok\r\n'],
+    [{}, 'PLAIN', /^AUTH PLAIN .*\r\n/, '235 ok\r\n'], [{}, 'PLAIN XOAUTH2', /^AUTH XOAUTH2 .*\r\n/, '235 ok\r\n']];
+  for (const [settings, logins, ...dialogue] of cases) {
+    const peer = await playServer(t, [...hello(`AUTH ${logins}`), ...dialogue, ...bye]);
+    must(sender(peer, { ...login, ...settings }), 'VerifySmtpLogin');
+  }
+  const without = await playServer(t, [...hello('AUTH LOGIN XOAUTH2'), Infinity]);
+  assert.strictEqual(sender(without, { ...login, OAuth2AccessToken: '', SmtpAuthMethod: 'XOAUTH2' }).VerifySmtpLogin(), false);
+
+  const other = await playServer(t, [...hello('AUTH PLAIN'), content]);
+  const mailman = sender(other, { ...login, SmtpHost: 'mail.test' });
+  must(mailman, 'QuickSend', 'a@b.test', 'c@d.test', 'Hi', 'text', '127.0.0.1');
+  must(mailman, 'CloseSmtpConnection');
+  assert.doesNotMatch(await other.heard(), /AUTH/);
 });

@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { tolvane, scratch, must } = require('../../support');
+const { tolvane, scratch, must, run } = require('../../support');
 const { startDovecot, skip } = require('./dovecot');
 const { Imap, Email, MessageSet, StringBuilder, BinData } = tolvane;
 
@@ -47,7 +47,7 @@ test('messages come back as they were uploaded, in every form', { skip }, async 
   assert.deepStrictEqual(must(one, 'GetAttachmentData', 0), file);
   const two = must(imap, 'FetchSingle', 2, false);
   assert.deepStrictEqual(['uid', 'isUid', 'flags', 'internaldate'].map((name) => listed(two.GetHeaderField(`qxx-imap-${name}`))),
-    ['2', 'NO', '\\Flagged \\Draft', '05-Mar-2019 10:00:00 +0000']);
+    ['2', 'YES', '\\Flagged \\Draft', '05-Mar-2019 10:00:00 +0000']);
   assert.deepStrictEqual(['\\Flagged', 'draft', 'Seen'].map((flag) => imap.GetMailFlag(two, flag)), [1, 1, 0]);
   assert.match(must(imap, 'FetchSingle', 3, true).GetHeaderField('qxx-imap-internaldate'), /^01-Feb-2019 \d\d:00:00/);
 
@@ -170,4 +170,95 @@ test('flags, copies and moves', { skip }, async () => {
   assert.strictEqual(must(imap, 'GetAllUids').ToCompactString(), '1:4');
   must(imap, 'ExamineMailbox', 'Archive/2019 & later');
   assert.strictEqual(imap.NumMessages, 6);
+});
+
+test('an e-mail acts on its own message, whatever became of the others', { skip }, async () => {
+  const imap = await login();
+  const names = ['1', '2', '3', '4', '5'];
+  for (const name of names) must(imap, 'AppendMail', 'INBOX', newEmail(name, name === '2'));
+  must(imap, 'CreateMailbox', 'Orders');
+  must(imap, 'AppendMail', 'Orders', newEmail('order', true));
+  must(imap, 'SelectMailbox', 'INBOX');
+  const fetched = all(must(imap, 'FetchSequence', 1, 5));
+  for (const i of [0, 2, 3]) {
+    must(imap, 'SetMailFlag', fetched[i], 'Deleted', 1);
+    must(imap, 'Expunge');
+  }
+  imap.AutoDownloadAttachments = false;
+  const left = all(must(imap, 'FetchSequence', 1, 2));
+  assert.deepStrictEqual(left.map((email) => email.Subject), ['2', '5']);
+
+  must(imap, 'SelectMailbox', 'Orders');
+  for (const call of ['SetMailFlag', 'RefetchMailFlags', 'FetchAttachmentBytes']) {
+    const more = { SetMailFlag: ['Deleted', 1], FetchAttachmentBytes: [0] }[call] || [];
+    imap[call](left[0], ...more);
+    assert.strictEqual(imap.LastMethodSuccess, false, call);
+    assert.match(imap.LastErrorText, /from another mailbox/);
+  }
+  assert.strictEqual(imap.AppendMail('Orders', left[0]), false); // its attachments are in the other one
+  must(imap, 'SelectMailbox', 'INBOX');
+  must(imap, 'AppendMail', 'Orders', left[0]);
+  must(imap, 'SelectMailbox', 'Orders');
+  imap.AutoDownloadAttachments = true;
+  assert.deepStrictEqual(must(must(imap, 'FetchSingle', imap.AppendUid, true), 'GetAttachmentData', 0), file);
+});
+
+test('what the server has not done is no success', { skip }, async () => {
+  const imap = await login();
+  const other = Object.assign(new Imap(), { Port: imap.Port, ReadTimeout: 20 });
+  must(other, 'Connect', '127.0.0.1');
+  must(other, 'Login', 'joe', 'Secret1');
+  must(imap, 'CreateMailbox', 'Archive');
+  must(imap, 'SelectMailbox', 'INBOX');
+  const arrives = (subject) => (must(other, 'AppendMail', 'INBOX', newEmail(subject)), other.AppendUid);
+  must(imap, 'Copy', arrives('a'), true, 'Archive'); // which this session hasn't been told of yet
+  must(imap, 'CopyMultiple', set(`${arrives('b')}`), 'Archive');
+  must(imap, 'MoveMessages', set(`${arrives('c')}`), 'Archive');
+  assert.deepStrictEqual(subjects(must(imap, 'FetchBundle', set(`${arrives('d')}`))), ['d']);
+  for (const [method, ...args] of [['Copy', 99, true], ['CopyMultiple', set('1,99')], ['MoveMessages', set('99')]])
+    assert.strictEqual(imap[method](...args, 'Archive'), false, method);
+  must(imap, 'ExamineMailbox', 'Archive');
+  assert.deepStrictEqual(subjects(must(imap, 'FetchSequence', 1, 9)), ['a', 'b', 'c', 'a']);
+  assert.strictEqual(imap.SetFlag(1, true, 'Flagged', 1), false);
+  assert.strictEqual(imap.SetFlags(set('1'), 'Flagged', 1), false);
+});
+
+test('mail goes from account to account byte for byte, as e-mail and as text', { skip }, async () => {
+  const dir = scratch();
+  const [from, to] = [await login(), await login()];
+  run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=joe', '-out', dir('c.pem'), '-keyout', dir('k.pem')]);
+  const [cert, key] = [new tolvane.Cert(), new tolvane.PrivateKey()];
+  must(cert, 'LoadFromFile', dir('c.pem'));
+  must(key, 'LoadPemFile', dir('k.pem'));
+  must(from, 'SetDecryptCert2', cert, key);
+  dir('text', 'Content-Type: text/plain\r\n\r\nsecret\r\n');
+  const head = 'From: a@x.org\r\nSubject: x\r\nMIME-Version: 1.0\r\n';
+  const mails = [
+    Buffer.from(`${head}Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\nGr\xfc\xdfe\r\n\r\n`, 'latin1'),
+    Buffer.from(`${head}\r\nno charset: \xfc\xdf\r\n`, 'latin1'),
+    Buffer.from(`${head}Content-Type: text/plain; charset=iso-8859-1\r\n\r\nit is utf-8: Grüße € \uef80\r\n`),
+    Buffer.concat([Buffer.from(`${head}Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain; charset=shift_jis\r\n\r\n`),
+      Buffer.from([0x83, 0x65, 0x83, 0x58, 0x83, 0x67]), Buffer.from('\r\n--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\nGrüße\r\n--b--\r\n')]),
+    run('openssl', ['cms', '-sign', '-crlfeol', '-signer', dir('c.pem'), '-inkey', dir('k.pem'), '-in', dir('text'), '-subject', 's']),
+    run('openssl', ['cms', '-encrypt', '-in', dir('text'), '-subject', 'e', dir('c.pem')]),
+  ];
+  must(to, 'SelectMailbox', 'INBOX');
+  must(from, 'SelectMailbox', 'INBOX');
+  const bytes = (imap, uid) => {
+    const data = new BinData();
+    must(imap, 'FetchSingleBd', uid, true, data);
+    return data.GetBinary().toString('latin1');
+  };
+  for (const [i, mail] of mails.entries()) {
+    run('curl', ['-sS', '-T', dir('mail', mail), '-u', 'joe:Secret1', `imap://127.0.0.1:${from.Port}/INBOX`]);
+    const uid = i + 1, original = bytes(from, uid);
+    const list = must(from, 'FetchBundleAsMime', set(`${uid}`));
+    const ways = [() => must(to, 'AppendMail', 'INBOX', must(from, 'FetchSingle', uid, true)), () => must(to, 'AppendMime', 'INBOX', must(from, 'FetchSingleAsMime', uid, true)),
+      () => must(to, 'AppendMime', 'INBOX', list.GetString(0))];
+    for (const way of ways) {
+      way();
+      assert.strictEqual(bytes(to, to.AppendUid), original, `mail ${i}: ${way}`);
+    }
+  }
+  assert.match(must(from, 'FetchSingleAsMime', 1, true), /Grüße/);
 });

@@ -137,6 +137,6 @@ test('deletes what was asked for, when it was asked for', { skip }, async () => 
   assert.strictEqual(subjects(must(mailman, 'TransferMail')), '');
   mailman.SizeLimit = 0;
   assert.strictEqual(subjects(must(mailman, 'TransferMail')), '6 7');
-  assert.strictEqual(mailman.CheckMail(), 0);
+  assert.strictEqual(mailman.CheckMail(), 2); // those that the script did not get
   must(mailman, 'Pop3EndSession');
 });
