@@ -72,6 +72,7 @@ FUZZ(imap_structure, const uint8_t* data, size_t size) {
   ImapMsgSummary summary;
   ImapCursor text({reinterpret_cast<const char*>(data), size});
   summary.parseBodyStructure(text, log);
-  StringBuffer number;
-  if (summary.findBodyPart(number) && !summary.findPartByNumber(number.getString())) abort();
+  for (const ImapMsgPart* part : summary.findBodyParts()) {
+    if (!part) abort();
+  }
 }

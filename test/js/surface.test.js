@@ -37,6 +37,7 @@ function expectedFlag(method, result) {
   if (method.lms === 'cleared') return false;
   if (method.lms === 'not-negative') return result >= 0;
   if (method.result === 'Buffer') return undefined; // either
+  if (result instanceof m.HttpResponse && !result.StatusCode) return false; // nobody answered
   return method.result === 'bool' ? result : result !== null;
 }
 

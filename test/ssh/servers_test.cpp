@@ -250,9 +250,9 @@ TEST_F(SshServers, CarryOtherConnections) {
   log.beginMethod("Test");
   StringBuffer text;
   DataBuffer rest;
-  EXPECT_TRUE(connection->sshTunnel("127.0.0.1", road.port(), settings, sp, log) &&
-              connection->sshAuthenticatePw("joe", kPassword, sp, log) &&
-              connection->connect2("127.0.0.1", target.port(), false, settings, sp, log) &&
+  EXPECT_TRUE(settings.m_sshWay.open("127.0.0.1", road.port(), settings, MaxWait::ms(20000), sp, log) &&
+              settings.m_sshWay.logIn("joe", kPassword, sp, log) &&
+              connection->socket2Connect("127.0.0.1", target.port(), false, settings, MaxWait::ms(20000), sp, log) &&
               hearUntil("\r\n", *connection, text, MaxWait::ms(20000), sp, log) &&
               connection->sendBytesChecked("nonsense\r\n", 10, MaxWait::ms(20000), sp, log));
   EXPECT_TRUE(text.beginsWith("SSH-2.0-OpenSSH"));

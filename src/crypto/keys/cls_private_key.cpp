@@ -180,7 +180,7 @@ bool ClsPrivateKey::SavePkcs8EncryptedPemFile(const XString& password, const XSt
 bool ClsPrivateKey::SaveXmlFile(const XString& path) {
   MethodFrame frame(*this, "SaveXmlFile");
   SecretText xml;
-  return frame.done(m_key.toPrivKeyXml(xml, frame.log) && saveForOwner(xml, path, frame.log));
+  return frame.done(m_key.toPrivKeyXml(xml, frame.log) && saveSecret(xml.view(), path, frame.log));
 }
 
 bool ClsPrivateKey::copyKeyTo(_qxPublicKey& holder, LogBase& log) {

@@ -68,7 +68,7 @@ test('MACs', () => {
 });
 
 test('no other hash stands in for GOST', () => {
-  const crypt = crypt2({ HashAlgorithm: 'gost', CryptAlgorithm: 'pbes2' });
+  const crypt = crypt2({ HashAlgorithm: 'gost', CryptAlgorithm: 'pbes2', PbesPassword: 'pw' });
   for (const call of [
     () => crypt.HashStringENC('a'),
     () => crypt.HashFileENC(__filename),

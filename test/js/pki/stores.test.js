@@ -107,7 +107,7 @@ test('on a full disk the old vault and the old key stay, and what others could r
   const script = `const { XmlCertVault, PrivateKey } = require(process.argv[1]).tolvane;
     const [vault, key] = [new XmlCertVault(), new PrivateKey()];
     console.log(vault.LoadXmlFile(process.argv[2]), vault.SaveXml(process.argv[2]), key.LoadPemFile(process.argv[3]), key.SavePemFile(process.argv[3]));`;
-  const limited = ['-c', `trap '' XFSZ; ulimit -f 1; LD_PRELOAD="$0" exec "$@"`, process.env.LD_PRELOAD ?? ''];
+  const limited = ['-c', `trap '' XFSZ; ulimit -f 0; LD_PRELOAD="$0" exec "$@"`, process.env.LD_PRELOAD ?? ''];
   const said = run('sh', [...limited, process.execPath, '-e', script, require.resolve('../../support'), vaultFile, keyFile]);
   assert.strictEqual(`${said}`, 'true false true false\n');
   must(new tolvane.XmlCertVault(), 'LoadXmlFile', vaultFile);

@@ -140,7 +140,8 @@ TEST_F(EmailPeers, OpenSslReadsWhatWeSignAndEncrypt) {
       EXPECT_EQ(shapeOf(*read), shape) << i;
       EXPECT_EQ(read->getSubject(), "Grüße");
       const _qxEmailCommon& found = read->common();
-      EXPECT_TRUE(found.m_receivedSecure && found.m_signaturesValid && found.m_decrypted) << i;
+      EXPECT_TRUE(found.m_receivedSecure && found.m_decrypted) << i;
+      EXPECT_EQ(found.m_signaturesValid, i != 2) << i;
       EXPECT_EQ(found.m_numPartsSigned, i != 2) << i;
       EXPECT_EQ(found.m_numPartsEncrypted, i >= 2) << i;
       EXPECT_EQ(found.m_signerCerts.size(), size_t(i != 2));
@@ -169,9 +170,9 @@ TEST_F(EmailPeers, WeReadWhatOpenSslSignsAndEncrypts) {
       {"-sign -in part -signer cert -inkey key -crlfeol", true, true, true},
       {"-sign -in part -signer cert -inkey key | tr -d '\\r'", true, true, true},
       {"-sign -in part -signer cert -inkey key -nodetach", true, true, true},
-      {"-encrypt -aes-256-cbc -in part cert", true, true, true},
-      {"-encrypt -des3 -in part -recip cert -keyopt rsa_padding_mode:oaep", true, true, true},
-      {"-encrypt -aes-256-gcm -in part cert", false, true, false},
+      {"-encrypt -aes-256-cbc -in part cert", true, false, true},
+      {"-encrypt -des3 -in part -recip cert -keyopt rsa_padding_mode:oaep", true, false, true},
+      {"-encrypt -aes-256-gcm -in part cert", false, false, false},
       {"-sign -in part -signer cert -inkey key | sed s/End/Und/", true, false, true},
   };
   for (const auto& each : cases) {
