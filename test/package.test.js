@@ -34,6 +34,14 @@ for (const node of process.env.NODES?.split('\n') ?? [path.resolve(process.execP
   });
 }
 
+test('it runs where Node.js does: from glibc 2.28 on, with any C++ library', () => {
+  const folder = path.join(installed, 'prebuilt');
+  for (const name of fs.readdirSync(folder)) {
+    const needed = fs.readFileSync(path.join(folder, name), 'latin1').match(/(?<=\0)GLIBC(XX)?_[\d.]+(?=\0)/g);
+    assert.deepStrictEqual(needed.filter((version) => !/^GLIBC_2\.([01]?\d|2[0-8])(\.|$)/.test(version)), [], name);
+  }
+});
+
 test('it holds the module, its sources and what the README points to', () => {
   const list = (folder) => fs.readdirSync(path.join(installed, folder)).sort().join(' ');
   assert.strictEqual(list('.'),
@@ -47,7 +55,7 @@ test('it holds the module, its sources and what the README points to', () => {
 
 test('where no module that it carries fits, a build can begin, or one line says what is missing', () => {
   fs.rmSync(path.join(installed, 'prebuilt'), { recursive: true });
-  assert.throws(() => bare(path.join(installed, 'tools/install')), /install : Some programs are missing: g\+\+ cmake ninja\n\n/);
+  assert.throws(() => bare(path.join(installed, 'tools/install')), /not built yet for Node\.js v[\d.]+\nSome programs are missing: g\+\+ cmake ninja\n\n/);
   run('cmake', ['--preset', 'default'], { cwd: installed });
   run('cmake', ['--build', 'build/default', '--target', 'addon', '--', '-n'], { cwd: installed });
 });

@@ -10,7 +10,10 @@
 
 namespace tolvane {
 
-inline constexpr char kSystemCaBundle[] = "/etc/ssl/certs/ca-certificates.crt";
+// Where the families of Linux keep it: Debian, Red Hat, SUSE. One system has one of them.
+inline constexpr const char* kSystemCaBundles[] = {"/etc/ssl/certs/ca-certificates.crt",
+                                                   "/etc/pki/ca-trust/extracted/pem/tls-ca-bundle.pem",
+                                                   "/etc/ssl/ca-bundle.pem"};
 
 // $XDG_DATA_HOME/tolvane/certs/NAME, by default below ~/.local/share; empty for a user without a home.
 std::string userCertFolder(std::string_view name);

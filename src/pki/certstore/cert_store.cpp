@@ -82,11 +82,13 @@ Watched<Folders>& folders() {
 }
 
 Watched<StoreContent>& systemCaBundle() {
-  static auto& watched = *new Watched<StoreContent>({kSystemCaBundle}, [](const Paths& paths) {
+  const Paths places(std::begin(kSystemCaBundles), std::end(kSystemCaBundles));
+  static auto& watched = *new Watched<StoreContent>(places, [](const Paths& paths) {
     StoreContent roots;
     DataBuffer text;
     LogNull log;
-    if (text.loadFileUtf8(paths[0].c_str(), &log)) readCertBundle(text.view(), roots, log);
+    for (size_t i = 0; i < paths.size() && roots.empty(); i++)
+      if (text.loadFileUtf8(paths[i].c_str(), &log)) readCertBundle(text.view(), roots, log);
     return roots;
   });
   return watched;
@@ -131,6 +133,8 @@ void logSkippedInStores(LogBase& log) {
   const auto all = folders().get();
   for (const auto& folder : *all) folder->logSkipped(log);
 }
+
+bool hasSystemCaBundle() { return !systemCaBundle().get()->empty(); }
 
 uint64_t numStoreChanges() { return folders().numChanges() + systemCaBundle().numChanges(); }
 

@@ -24,6 +24,7 @@ Ref<TolvaneX509> findInStores(std::initializer_list<StoreName> stores,
 bool findKeyInStores(const TolvaneX509& cert, _qxPublicKey& key);
 void logSkippedInStores(LogBase& log);
 
+bool hasSystemCaBundle();  // slim images have none
 uint64_t numStoreChanges();
 
 // Appends the certificates of the "CERTIFICATE" blocks of a text, up to the first that cannot be read: then false.

@@ -16,6 +16,8 @@ class ProgressMonitor;
 
 /// The root certificates that this process trusts: collect them, then `Activate`.
 /// Until a list is active, methods that verify accept any root (ask `IsRootTrusted`).
+/// - The roots of the system are those of its package `ca-certificates`, which slim images lack. Those of Node.js are in
+///   `tls.rootCertificates`: write them to a file for `LoadCaCertsPem`.
 class ClsTrustedRoots : public ClsBase {
  public:
   ClsTrustedRoots() {

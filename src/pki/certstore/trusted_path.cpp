@@ -4,6 +4,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/xstring.h"
+#include "pki/certstore/cert_store.h"
 #include "pki/certstore/system_certs.h"
 #include "pki/certstore/trusted_roots.h"
 
@@ -38,6 +39,8 @@ class PathSearch {
     if (m_isTooLong) return refuse("The chain of authentication is too long.  This is likely an infinite loop..", log);
     if (!trustSystemCaRoots() && findIssuerInRootStores(*m_deadEnd))
       log.LogInfo("Ignoring the root cert found in the system certificates because TrustSystemCaRoots is false.");
+    if (trustSystemCaRoots() && !hasSystemCaBundle())
+      log.LogInfo("This system has no trusted roots: install ca-certificates, or activate a TrustedRoots list.");
     XString issuer;
     m_deadEnd->getDN(false, {}, issuer, log);
     return refuse("Unable to build certificate chain to root..", "issuerDN_notFound", issuer, log);

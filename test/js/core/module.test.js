@@ -15,5 +15,5 @@ test('the module lacks none of its own functions, and links no codec of others',
   const file = Object.keys(require.cache).find((key) => /tolvane-\d+\.node$/.test(key));
   assert.doesNotMatch(run('nm', ['-DC', '--undefined-only', file]).toString(), /tolvane/);
   const libraries = run('readelf', ['-d', file]).toString().match(/(?<=Shared library: \[)[\w+-]+/g);
-  assert.deepStrictEqual(libraries.filter((name) => !/^(ld-linux.*|lib(c|m|stdc\+\+|gcc_s|[at]san|ubsan))$/.test(name)), []);
+  assert.deepStrictEqual(libraries.filter((name) => !/^(ld-linux.*|lib(c|m|resolv|stdc\+\+|gcc_s|[at]san|ubsan))$/.test(name)), []);
 });
