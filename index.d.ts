@@ -987,8 +987,8 @@ export class Compression extends ReportingObject {
 }
 
 /**
- * Encrypts, hashes, signs and encodes. Set the algorithm first: under a name that is not known nothing is
- * encrypted, hashed or signed. Names ending in `ENC` take or give encoded text: see `EncodingMode`.
+ * Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
+ * `ENC` take or give encoded text: see `EncodingMode`.
  * - Give every message an `IV` of its own (`RandomizeIV`). One that was never set is all zeros, in GCM too, and a
  *   `SecretKey` that is too short is filled with zeros.
  * - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
@@ -1000,6 +1000,7 @@ export class Compression extends ReportingObject {
  *   piece, also when there is only one.
  * - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
  *   message could be opened.
+ * - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
  */
 export class Crypt2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -1018,21 +1019,18 @@ export class Crypt2 extends ReportingObject {
   CadesSigPolicyUri: string;
   /** The charset of texts that are encrypted, hashed or signed: `ansi`, which is UTF-8, at first. */
   Charset: string;
-  /**
-   * `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `ecb`, and `aead` for ChaCha20. Under any other name data is
-   * only decrypted, as `ecb`.
-   */
+  /** `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `aead`; any other name is `ecb`. */
   CipherMode: string;
   /**
    * `aes`, as at first, `chacha20`, `twofish`, `blowfish2`, `3des`, `des`, `rc2`, `arc4`; `pbes1` and `pbes2` take
-   * a password, `pki` certificates. Under an unknown name data is only decrypted, as `aes`.
+   * a password, `pki` certificates. An unknown name is `aes`.
    */
   CryptAlgorithm: string;
   /** How bytes look as text in methods ending in `ENC`: `base64`, as at first, `hex`, `base64url` and others. */
   EncodingMode: string;
   /** The next call begins new data. For data in pieces, set it to false after the first one. */
   FirstChunk: boolean;
-  /** `sha256`, `sha384`, `sha512`, `md5` and others; `sha1` at first. */
+  /** `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name. */
   HashAlgorithm: string;
   /** The rounds of the hash HAVAL, 3 to 5. */
   HavalRounds: number;
@@ -1097,7 +1095,7 @@ export class Crypt2 extends ReportingObject {
   AesKeyWrap(kek: string, keyData: string, encoding: string): string | null;
   /** The bcrypt hash of a password, for storing. */
   BCryptHash(password: string): string | null;
-  /** Whether a password fits a bcrypt hash, also one that PHP or htpasswd has made. */
+  /** Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`. */
   BCryptVerify(password: string, hash: string): boolean;
   /** The text that bytes mean in the given charset. */
   BytesToString(data: Buffer | ArrayBufferView, charset: string): string | null;
@@ -1467,7 +1465,7 @@ export class Csv extends LoggingObject {
   LoadFromString(text: string): boolean;
   /** Whether the row, as a line of text, fits a pattern, in which `*` stands for any characters. */
   RowMatches(row: number, pattern: string, caseSensitive: boolean): boolean;
-  /** Writes the table to a file. */
+  /** Writes the table to a file: in the charset of the file that it was read from, if any, else in UTF-8. */
   SaveFile(path: string): boolean;
   /** Writes the table to a file in the given charset. */
   SaveFile2(path: string, charset: string): boolean;
@@ -4479,7 +4477,7 @@ export class JavaKeyStore extends LoggingObject {
   ToJwkSet(password: string, out: StringBuilder): boolean;
   /** The keys that the password opens, with their certificates, as `Pem`. */
   ToPem(password: string): Pem | null;
-  /** The private keys with their certificates, as `Pfx`. The password has to open all of them. */
+  /** The keys that the password opens, with their certificates, as `Pfx`. */
   ToPfx(password: string): Pfx | null;
   /** Looks for issuers in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;
@@ -4530,7 +4528,7 @@ export class JsonArray extends LoggingObject {
   FindObject(name: string, pattern: string, caseSensitive: boolean): number;
   /** The index of the first text that fits a pattern, in which `*` stands for any characters; -1: none. */
   FindString(pattern: string, caseSensitive: boolean): number;
-  /** The value by its index, as a number of 32 bits. */
+  /** The whole part of the number with this index, up to 2^53; 0 when there is none. */
   IntAt(index: number): number;
   /** Whether the value with this index is null. */
   IsNullAt(index: number): boolean;
@@ -4656,9 +4654,9 @@ export class JsonObject extends LoggingObject {
   HasMember(path: string): boolean;
   /** The index of a member by its name; -1 when there is none. */
   IndexOf(name: string): number;
-  /** The value by its index, as a number of 32 bits. */
+  /** The whole part of the number with this index, up to 2^53; 0 when there is none. */
   IntAt(index: number): number;
-  /** The value at a path, as a number of 32 bits. Read others with `StringOf`. */
+  /** The whole part of the number at a path, up to 2^53; 0 when there is none. */
   IntOf(path: string): number;
   /** Whether the value with this index is null. */
   IsNullAt(index: number): boolean;
@@ -4669,7 +4667,10 @@ export class JsonObject extends LoggingObject {
    * tells whether there is something.
    */
   JsonTypeOf(path: string): number;
-  /** Reads JSON. A short text such as `a.json` names a file. Damaged text is read as far as it goes. */
+  /**
+   * Reads JSON. A short text such as `a.json` names a file. Of a text that broke off, what came is read, and the
+   * result is false.
+   */
   Load(json: string): boolean;
   /** Reads the JSON in a `BinData`, which never names a file. */
   LoadBd(json: BinData): boolean;
@@ -8843,7 +8844,7 @@ export class StringTable extends LoggingObject {
   FindSubstring(startIndex: number, text: string, caseSensitive: boolean): number;
   /** The number in a text; -1 when there is no such index. */
   IntAt(index: number): number;
-  /** Writes all texts to a file, one a line. Lines always end with CR LF. */
+  /** Writes all texts to a file, one a line, with CR LF or LF behind each. */
   SaveToFile(charset: string, crlf: boolean, path: string): boolean;
   /**
    * Splits a text at each delimiter and appends the parts. Delimiters between double quotes, or behind a backslash,
@@ -9550,7 +9551,10 @@ export class Xml extends LoggingObject {
   LoadBd(bytes: BinData, autoTrim: boolean): boolean;
   /** Reads the XML in a `StringBuilder`. */
   LoadSb(text: StringBuilder, autoTrim: boolean): boolean;
-  /** Reads XML and trims contents. A short text such as `a.xml` names a file. */
+  /**
+   * Reads XML and trims contents. A short text such as `a.xml` names a file. Of a text that broke off, what came is
+   * read, and the result is false.
+   */
   LoadXml(text: string): boolean;
   /** Reads XML. `autoTrim` cuts off white space around contents. */
   LoadXml2(text: string, autoTrim: boolean): boolean;

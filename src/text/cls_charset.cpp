@@ -66,9 +66,10 @@ void ClsCharset::SetErrorBytes(const DataBuffer& bytes) {
 }
 
 void ClsCharset::SetErrorString(const XString& text, const XString& charset) {
-  CritSecExitor lock(this);
+  const LightFrame frame(*this, "SetErrorString");
   DataBuffer bytes;
-  if (text.getConverted(charset.getUtf8(), bytes)) m_errorBytes.takeData(bytes);
+  const Kept kept = text.getConverted(charset.getUtf8(), bytes);
+  kept ? m_errorBytes.takeData(bytes) : refuse(kept, charset.view(), frame.log);
 }
 
 EncodingConvert ClsCharset::newConverter() const {

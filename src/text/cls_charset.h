@@ -107,6 +107,7 @@ class ClsCharset : public ClsFileHelpers {
 
   bool decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log);
   bool convertFile(const XString& inPath, const XString& outPath, bool withMark, LogBase& log);
+  bool mustStay(const XString& inPath, const XString& outPath) const;
   bool streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const;
   bool verify(const XString& charset, const DataBuffer& bytes, LogBase& log) const;
   bool canConvert(uint32_t from, LogBase& log) const;

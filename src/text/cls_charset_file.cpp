@@ -29,6 +29,8 @@ bool pump(TolvaneHandle& in, EncodingStream& stream, StagedFile& out, std::strin
   return true;
 }
 
+constexpr const char* kWouldLose = "The file stays as it is. Choose ErrorAction, or write another file.";
+
 }  // namespace
 
 std::string_view ClsCharset::byteOrderMark() const { return byteOrderMarkOf(m_to.codePage); }
@@ -63,7 +65,10 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
 
   DataBuffer input, output;
   if (!loadFile(inPath, input, "Failed to load input file", log)) return false;
-  if (!convert(m_from.codePage, m_to.codePage, input.view(), output, log)) log.LogDataX("filename", inPath);
+  if (!convert(m_from.codePage, m_to.codePage, input.view(), output, log)) {
+    log.LogDataX("filename", inPath);
+    if (mustStay(inPath, outPath)) return refuse(kWouldLose, log);
+  }
   return saveFile(outPath, mark, output, log);
 }
 
@@ -74,6 +79,11 @@ bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
          (EncodingConvert().EncConvert(CodePage::utf16le, from, u"a", 2, sample, log) &&
           EncodingConvert().EncConvert(from, m_to.codePage, sample.getData(), sample.getSize(), converted, log)) ||
          refuse("There is no conversion between these charsets.", log);
+}
+
+// In place, what the target lacks would be lost for good, unless the script has said what becomes of it.
+bool ClsCharset::mustStay(const XString& inPath, const XString& outPath) const {
+  return m_errorAction == 0 && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
 }
 
 bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {
@@ -89,6 +99,7 @@ bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::
   bool isWhole = true;
   const bool ok = pump(in, stream, out, mark, isWhole, log);
   if (!isWhole) logLoss(log);
+  if (!isWhole && mustStay(inPath, outPath)) return refuse(kWouldLose, log);
   return ok && (out.commit(log) || refuse("Failed to write output file", log));
 }
 

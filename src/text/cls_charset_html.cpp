@@ -79,7 +79,7 @@ bool ClsCharset::HtmlDecodeToStr(const XString& text, XString& out) {
   return frame.done(true);
 }
 
-// Characters that the target lacks are dropped, which is logged and no failure.
+// Characters that the target lacks stay references.
 bool ClsCharset::decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log) {
   StringBuffer text;
   if (!canConvert(CodePage::utf8, log) || !text.append(utf8.view())) return false;

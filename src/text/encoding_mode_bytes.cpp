@@ -1,6 +1,6 @@
 // From the number of an encoding to its encoder and its decoder.
 #include "core/bytes/data_buffer.h"
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
@@ -137,7 +137,7 @@ static bool decode(int32_t mode, StringBuffer& text, DataBuffer& out, LogBase& l
     case EncodingMode::json: {
       StringBuffer plain;
       plain.setSecureFlag(out.isSecure());
-      return StringBuffer::jsonUnescape(text.getString(), text.getSize(), plain) && out.appendStr(plain.getString());
+      return StringBuffer::jsonUnescape(text.getString(), text.getSize(), plain) && out.appendSb(plain);
     }
     case EncodingMode::declist:
       return out.appendDecList(text.getString());
@@ -156,8 +156,10 @@ static bool mayMeanNothing(int32_t mode) {
 Kept decodeByEncodingMode(int32_t mode, StringBuffer& text, DataBuffer& out, bool append, LogBase& log) {
   DataBuffer decoded;
   decoded.setSecureFlag(out.isSecure());
-  const bool isBlank = text.isWhitespaceOnly() || mayMeanNothing(mode);
-  const bool done = decode(mode, text, decoded, log) && (isBlank || !decoded.isEmpty());
+  const bool mayBeEmpty = text.isWhitespaceOnly() || mayMeanNothing(mode);
+  bool done = decode(mode, text, decoded, log);
+  if (!mayBeEmpty && decoded.isEmpty())
+    done = refuse("The text gives no bytes in its encoding.", "encoding", encodingModeName(mode), log);
   return (append && !out.isEmpty() ? out.appendDb(decoded) : out.takeData(decoded)) && done;
 }
 

@@ -94,7 +94,7 @@ class TolvaneSysTime {
 
   bool setFromUtcTimeDigits(const char* text);  // YYMMDDhhmmss, 1950 to 2049
   bool setFromRfc822(const char* text, LogBase& log);
-  // "/Date(ms)/", ISO 8601, seconds since 1970 (the only form to which `local` applies), or RFC 822.
+  // "/Date(ms)/", ISO 8601, seconds since 1970, a day such as 20240331 (to which alone `local` applies), or RFC 822.
   bool setFromTimestampText(bool local, const char* text);
   void toRfc822Sb(StringBuffer& out) const;       // replaces
   void getRfc822String(XString& out) const;       // appends
@@ -102,6 +102,7 @@ class TolvaneSysTime {
   void logTime(LogBase& log, const char* tag) const;
 
  private:
+  bool setFromDigits(bool local, const StringBuffer& digits);
   int64_t clockSeconds() const;  // the fields, counted as if they were UTC
   void setClockSeconds(int64_t seconds);
 

@@ -16,6 +16,23 @@ bool TolvaneSysTime::setFromRfc822(const char* text, LogBase& log) {
   return DateParser::parseRfc822Date(text, *this, log);
 }
 
+bool TolvaneSysTime::setFromDigits(bool local, const StringBuffer& digits) {
+  constexpr int64_t kEndOfYear9999 = 253402300800;  // milliseconds are far beyond
+  const int64_t number = std::strtoll(digits.getString(), nullptr, 10);
+  if (digits.getSize() == 8 && !digits.containsChar('.')) {
+    const auto year = int32_t(number / 10000), month = int32_t(number / 100 % 100), day = int32_t(number % 100);
+    TolvaneSysTime date;
+    date.setFromFields(local, year, month, day, 0, 0, 0);
+    if (year >= 1900 && date.month == month && date.day == day) {
+      *this = date;
+      return true;
+    }
+  }
+  if (number >= kEndOfYear9999) return false;
+  setFromUnixTime64(false, number);
+  return true;
+}
+
 bool TolvaneSysTime::setFromTimestampText(bool local, const char* text) {
   const StringBuffer stamp(text);
   if (const char* json = stamp.findSubstring("Date("); json && stamp.containsChar('/')) {
@@ -25,10 +42,9 @@ bool TolvaneSysTime::setFromTimestampText(bool local, const char* text) {
   }
   const bool likeIso = stamp.countChar(':') >= 2 && stamp.countChar('-') >= 2 && stamp.containsChar('T');
   if (likeIso && DateParser::parseIso8601(text, *this)) return true;
-  if (stamp.view().find_first_not_of("0123456789.") == std::string_view::npos && stamp.countChar('.') <= 1) {
-    setFromUnixTime64(local, std::strtoll(stamp.getString(), nullptr, 10));
-    return true;
-  }
+  if (stamp.isEmpty()) return false;
+  if (stamp.view().find_first_not_of("0123456789.") == std::string_view::npos && stamp.countChar('.') <= 1)
+    return setFromDigits(local, stamp);
   LogNull unheard;
   return setFromRfc822(text, unheard);
 }

@@ -2,10 +2,9 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
-#include "io/file_sys.h"
 #include "io/regular_file.h"
 #include "io/staged_file.h"
-#include "text/encoding_convert.h"
+#include "text/xml_charset.h"
 #include "xml/cls_xml_frame.h"
 #include "xml/tree/node_store.h"
 #include "xml/tree/tree_info.h"
@@ -81,7 +80,7 @@ bool ClsXml::loadBytes(DataBuffer& utf8, bool trimContent, LogBase& log) {
   m_answers = true;
   m_loadedBytes = size * kTreeBytesPerTextByte;
   m_heapBytes = m_loadedBytes;
-  return true;
+  return m_node->document().isWhole || refuse("The text ends before the root element does.", log);
 }
 
 bool ClsXml::loadXmlText(std::string_view text, bool trimContent, LogBase& log) {
@@ -123,7 +122,9 @@ bool ClsXml::LoadXml2(XString&& text, bool autoTrim) {
 bool ClsXml::LoadSb(ClsStringBuilder* text, bool autoTrim) {
   const LightFrame frame(*this, "LoadSb");
   XString copy;
-  return text->GetAsString(copy) && loadTextOrFile(copy, autoTrim, frame.log);
+  if (!text->GetAsString(copy)) return false;
+  if (copy.getUtf8Sb().containsChar('\0')) return refuse("No XML can hold a NUL character.", frame.log);
+  return loadTextOrFile(copy, autoTrim, frame.log);
 }
 
 bool ClsXml::LoadBd(ClsBinData* bytes, bool autoTrim) {
@@ -149,11 +150,14 @@ bool ClsXml::LoadXmlFile2(const XString& path, bool autoTrim) {
 
 // ---- Writing ----
 
+static bool emit(TreeNode& element, XmlLayout layout, StringBuffer& out, LogBase& log) {
+  if (!element.getParent()) element.document().ensureEncoding();
+  return element.emitXml(layout, out) || refuse("The XML text is too large.", log);
+}
+
 bool ClsXml::getXml(bool compact, StringBuffer& out, LogBase& log) {
   const Lock element(*this);
-  if (!element->getParent()) element->document().ensureEncoding();
-  if (element->emitXml({.compact = compact, .declaration = m_emitXmlDecl}, out)) return true;
-  return refuse("The XML text is too large.", log);
+  return emit(*element, {.compact = compact, .declaration = m_emitXmlDecl}, out, log);
 }
 
 bool ClsXml::toXString(XString& out) {
@@ -166,43 +170,27 @@ bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
   const Lock element(*this);
   TreeInfo& document = element->document();
   StringBuffer charset, text;
-  const bool isUtf8 = declaresUtf8(document, charset);
-  if (isUtf8 && document.emitBom) text.append(kUtf8Mark);
-  if (!getXml(document.emitCompact, text, log)) return false;
-  if (isUtf8) return out.takeSb(text);
-
-  EncodingConvert convert;
-  const bool ok =
-      document.emitBom
-          ? convert.convertToCharsetWithPreamble(CodePage::utf8, charset, text.getString(), text.getSize(), out, log)
-          : convert.convertToCharset(CodePage::utf8, charset, text.getString(), text.getSize(), out, log);
-  if (!ok) {
-    log.LogError("The XML cannot be written in its declared encoding.");
-    log.LogDataSb("encoding", charset);
+  XmlLayout layout{.compact = document.emitCompact, .declaration = m_emitXmlDecl};
+  // What declares nothing is read as UTF-8: a part of a document, or one without its declaration.
+  const bool isDeclared = layout.declaration && !element->getParent();
+  if (declaresUtf8(document, charset) || !isDeclared) {
+    if (document.emitBom) text.append(kUtf8Mark);
+    return emit(*element, layout, text, log) && out.takeSb(text);
   }
-  return ok;
+  for (const bool asciiOnly : {false, true}) {
+    layout.asciiOnly = asciiOnly;
+    text.clearKeepCapacity();
+    if (!emit(*element, layout, text, log)) return false;
+    if (encodeXml(text.view(), charset.getString(), document.emitBom, out, log)) return true;
+  }
+  return refuse("The XML cannot be written in its declared encoding.", "encoding", charset, log);
 }
 
 bool ClsXml::saveXml(const char* path, LogBase& log) {
-  const Lock element(*this);
+  DataBuffer bytes;
   const std::string name(trimmedView(xml::orEmpty(path)));
-  TreeInfo& document = element->document();
-  if (StringBuffer charset; !declaresUtf8(document, charset)) {
-    DataBuffer bytes;  // converted first, so that a failure leaves the file alone
-    return getEncodedXml(bytes, log) && FileSys::writeFileDb(name.c_str(), bytes, &log);
-  }
-  StagedFile file;
-  const auto write = [&](std::string_view piece) {
-    return file.writeBytesPM(piece.data(), piece.size(), nullptr, log);
-  };
-  const bool ok = file.beginPermitted(name.c_str(), 0, {}, log) && (!document.emitBom || write(kUtf8Mark)) &&
-                  element->emitXml({.compact = document.emitCompact, .declaration = m_emitXmlDecl}, write) &&
-                  file.commit(log);
-  if (!ok) {
-    log.LogError("Failed to write the XML file.");
-    log.LogData("path", name.c_str());
-  }
-  return ok;
+  return (getEncodedXml(bytes, log) && StagedFile::saveEdited(name.c_str(), bytes.view(), log)) ||
+         refuse("Failed to write the XML file.", "path", name.c_str(), log);
 }
 
 bool ClsXml::GetXml(XString& out) {

@@ -113,7 +113,8 @@ class ClsXml : public ClsBase {
 
   // ---- Loading and writing: cls_xml.cpp ----
 
-  /// Reads XML and trims contents. A short text such as `a.xml` names a file.
+  /// Reads XML and trims contents. A short text such as `a.xml` names a file. Of a text that broke off, what came is read,
+  /// and the result is false.
   bool LoadXml(XString&& text);
   /// Reads XML. `autoTrim` cuts off white space around contents.
   bool LoadXml2(XString&& text, bool autoTrim);

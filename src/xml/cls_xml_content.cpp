@@ -1,4 +1,6 @@
 // How an Xml handle changes contents.
+#include "core/string/number_text.h"
+#include "core/string/text_view.h"
 #include "text/content_coding.h"
 #include "xml/cls_xml_frame.h"
 
@@ -48,10 +50,25 @@ void ClsXml::UpdateChildContentInt(const XString& path, int32_t value) {
   updateChildContentInt(path.getUtf8(), value);
 }
 
-// ---- Counters, which wrap around in 32 bits ----
+// ---- Counters and sums ----
 
+// "12.50" and 1 give "13.50": the decimals stay.
 static void addTo(TreeNode& node, int32_t amount) {
-  node.setContentInt(int32_t(int64_t(node.getContentInt()) + amount));
+  constexpr size_t kMostDigits = 18;
+  StringBuffer text;
+  node.copyDecodedContent(text);
+  std::string digits(trimmedView(text.view()));
+  const size_t point = digits.find('.');
+  const size_t decimals = point == digits.npos ? 0 : digits.size() - point - 1;
+  const bool isDecimal =
+      decimals > 0 && digits.size() <= kMostDigits && digits.find_first_not_of("-0123456789.") == digits.npos;
+  if (!isDecimal) return node.setContent(std::to_string(parseInt64(text.getString()) + amount));
+  int64_t one = 1;
+  for (size_t i = 0; i < decimals; ++i) one *= 10;
+  const int64_t sum = parseInt64(digits.erase(point, 1).c_str()) + amount * one;
+  std::string result = std::to_string(std::abs(sum));
+  if (result.size() <= decimals) result.insert(0, decimals + 1 - result.size(), '0');
+  node.setContent((sum < 0 ? "-" : "") + result.insert(result.size() - decimals, 1, '.'));
 }
 
 void ClsXml::AddToContent(int32_t amount) {

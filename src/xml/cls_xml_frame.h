@@ -14,6 +14,7 @@ class ClsXml::Lock {
     if (m_xml.m_answers && m_xml.m_node.get() == &m_node) m_xml.countBytes();
   }
   TreeNode* operator->() const { return &m_node; }
+  TreeNode& operator*() const { return m_node; }
 
  private:
   CritSecExitor m_object;

@@ -19,7 +19,7 @@ TEST(BufferEncode, WritesEveryEncoding) {
       {"base64", "\xFB", "+w=="},      {"base64url", "\xFB", "-w"},      {"modBase64", "\xFB", "-w=="},
       {"decimal", {"\1\0", 2}, "256"}, {"declist", "\1\xFF", "1,255"},   {"declist", "", ""},
       {"json", "a\"", "a\\\""},        {"url", "a b", "a%20b"},          {"base32", "f", "MY======"},
-      {"ascii", {"ab\0\0", 4}, "ab"},  {"B", "a", "=?utf-8?B?YQ==?="},
+      {"ascii", "ab", "ab"},           {"B", "a", "=?utf-8?B?YQ==?="},
   };
   for (auto& c : kCases) {
     DataBuffer db;

@@ -204,7 +204,6 @@ TEST(DataBuffer, ChangesInPlace) {
   } kCases[] = {
       {__LINE__, "abcde", [](DataBuffer& db) { db.byteSwap16(); }, "badce"},
       {__LINE__, "abcdefg", [](DataBuffer& db) { db.byteSwap32(); }, "dcbagfe"},
-      {__LINE__, "ab\0\0", [](DataBuffer& db) { db.ensureNulTerminated(); }, {"ab\0", 3}},
       {__LINE__, {"a\0b\0c", 5}, [](DataBuffer& db) { db.keepEvenBytes(); }, "abc"},
   };
   for (auto& c : kCases) {

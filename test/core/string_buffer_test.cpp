@@ -131,14 +131,12 @@ TEST(StringBuffer, GrowsFromInlineToHeap) {
   EXPECT_EQ(sb.getAllocatedSize(), 0u);
 }
 
-TEST(StringBuffer, KeepsInnerNulsAndDropsTrailingOnes) {
+TEST(StringBuffer, KeepsNuls) {
   StringBuffer sb;
   sb.appendN("ab\0\0", 4);
-  EXPECT_EQ(sb.getSize(), 2u);
   sb.appendN("\0c", 2);
-  EXPECT_EQ(sb.view(), std::string_view("ab\0c", 4));
   sb.appendChar(0);
-  EXPECT_EQ(sb.getSize(), 5u);
+  EXPECT_EQ(sb.view(), std::string_view("ab\0\0\0c\0", 7));
 }
 
 TEST(StringBuffer, RefusesItselfAndHugeCounts) {

@@ -38,7 +38,7 @@ TEST(StringTable, ReadsFiles) {
       {"utf-8", 10, "123456789\n1", "123456789/1/"},
       {"utf-8", 4, "ab\xC3\xA9z\n", "ab/\xC3\xA9z/"},  // cut between characters
       {"shift_jis", 4, "\x93\xFA\x96\x7B", "日/本/"},
-      {"utf-8", 100, "ab\0cd\nx"s, "ab/x/"},
+      {"utf-8", 100, "ab\0cd\nx"s, "ab\0cd/x/"s},
       {"windows-1252", 100, "\xE9\r\n\x80\r\n", "\xC3\xA9/\xE2\x82\xAC/"},
       {"utf-16", 100, "\xFF\xFE\xE9\0\r\0\n\0\x0A\x01\n\0z\0"s, "\xC3\xA9/\xC4\x8A/z/"},
   };
@@ -58,7 +58,7 @@ TEST(StringTable, WritesWhatItReads) {
     _qxStringTable table, copy;
     LogNull log;
     table.appendLines("a\n\nb c\n");
-    EXPECT_TRUE(table.saveToFile(charset, XString(file.name), log));
+    EXPECT_TRUE(table.saveToFile(charset, true, XString(file.name), log));
     EXPECT_TRUE(copy.loadFromFile(100, charset, XString(file.name), log));
     EXPECT_EQ(entries(copy), "a//b c/") << charset;
     std::ifstream in(file.name);
@@ -82,7 +82,7 @@ TEST(StringTable, SaysWhyAFileFails) {
   EXPECT_EQ(log.all, "invalidCharsetName=no-such maxLineLen=1 ");
   EXPECT_FALSE(table.loadFromFile(100, "utf-8", XString("/none"), log));
   table.appendLines("x");
-  EXPECT_FALSE(table.saveToFile("utf-8", XString("/dev/full"), log));
+  EXPECT_FALSE(table.saveToFile("utf-8", true, XString("/dev/full"), log));
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ using Table = std::vector<std::vector<std::string>>;
 Table readByteByByte(const std::string& text, CsvSyntax syntax) {
   Table rows(1);
   std::string cell;
-  bool quoted = false, lineIsEmpty = true;
+  bool quoted = false, isStart = true, lineIsEmpty = true;
   const auto endCell = [&] { rows.back().push_back(std::exchange(cell, "")); };
   for (size_t i = 0; i < text.size(); ++i) {
     const char c = text[i];
@@ -25,19 +25,23 @@ Table readByteByByte(const std::string& text, CsvSyntax syntax) {
       if (!lineIsEmpty) endCell();
       if (text.substr(i, 2) == "\r\n") ++i;
       rows.emplace_back();
-      lineIsEmpty = true;
+      isStart = lineIsEmpty = true;
       continue;
     }
     lineIsEmpty = false;
     if (c == '\\' && syntax.escapeBackslash) {
       if (++i < text.size()) cell += text[i];
-    } else if (c == '"' && syntax.enableQuotes) {
+      isStart = false;
+    } else if (c == '"' && syntax.enableQuotes && (quoted || isStart)) {
       const bool isDoubled = quoted && text.substr(i, 2) == "\"\"";
       isDoubled ? void(cell += text[++i]) : void(quoted = !quoted);
+      isStart = false;
     } else if (c == syntax.delimiter && !quoted) {
       endCell();
+      isStart = true;
     } else {
       cell += c;
+      isStart = isStart && c == ' ';
     }
   }
   if (!lineIsEmpty) endCell();

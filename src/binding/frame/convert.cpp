@@ -181,28 +181,15 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   return true;
 }
 
-static bool appendWhole(XString& out, std::string_view bytes) {
-  StringBuffer& text = out.getUtf8Sb_rw();
-  char* const room = text.getAppendPtr(bytes.size());
-  if (!room) return false;
-  memcpy(room, bytes.data(), bytes.size());
-  text.addToSize(uint32_t(bytes.size()));
-  return true;
-}
-
 bool ScriptText::moveTo(XString& out) {
-  // XString's own ways to take a text drop the NULs at its end.
   const size_t n = m_text.size();
   out.setSecureX(n <= kLongestSecret);
-  if (m_lent || m_bytes == m_small) return appendWhole(out, m_text);
-  const std::string nuls(n - (m_text.find_last_not_of('\0') + 1), '\0');
-  const auto end = static_cast<uint32_t>(m_text.end() - m_bytes);
-  m_bytes[end] = 0;
+  if (m_lent || m_bytes == m_small) return out.getUtf8Sb_rw().append(m_text);
   DataBuffer bytes;
-  bytes.replaceData(m_bytes, end + 1, static_cast<uint32_t>(m_capacity));
+  bytes.replaceData(m_bytes, static_cast<uint32_t>(m_text.end() - m_bytes), static_cast<uint32_t>(m_capacity));
   m_bytes = m_small;
   m_text = {};
-  return out.takeUtf8Db(bytes) && (nuls.empty() || appendWhole(out, nuls));
+  return out.takeUtf8Db(bytes);
 }
 
 // Writes the UTF-16 units of a UTF-8 text and returns their number, or -1 for an ill-formed text.

@@ -205,13 +205,6 @@ void DataBuffer::setDataSize(uint32_t n) {
   m_size = n < m_capacity ? n : m_capacity;
 }
 
-bool DataBuffer::ensureNulTerminated() {
-  if (m_alive != kAlive) return false;
-  if (lastByte() != 0 || m_size == 0) return appendChar(0);
-  while (m_size > 1 && m_data[m_size - 2] == 0) --m_size;
-  return true;
-}
-
 // ---- Emptying ----
 
 void DataBuffer::clear() {

@@ -85,7 +85,6 @@ class DataBuffer : public TolvaneObject {
     m_size += n;
     return true;
   }
-  bool ensureNulTerminated();  // exactly one zero byte at the end
 
   // Capacity.
   bool ensureBuffer(size_t n);
@@ -149,8 +148,8 @@ class DataBuffer : public TolvaneObject {
   void toHexString(StringBuffer& out) const { hexEncodeToSb(m_data, m_size, false, out); }
   static bool encodeBytes(const char* encoding, const void* p, size_t n, StringBuffer& out);
   bool encodeDB(const char* encoding, StringBuffer& out) const;
-  Kept appendEncoded(const char* text, const char* encoding);
-  Kept appendEncodedByCode(const char* text, int code);
+  Kept appendEncoded(std::string_view text, const char* encoding);
+  Kept appendEncodedByCode(std::string_view text, int code);
 
   // Code pages.
   int detectObviousCodePage() const;  // 1200, 1201, 65001, 12000, 12001 or -1

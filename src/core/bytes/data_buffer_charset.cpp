@@ -13,12 +13,22 @@
 
 namespace tolvane {
 
-// Whether enough bytes at odd or at even places are NUL for the text to be UTF-16.
-static bool hasManyNuls(const uint8_t* p, uint32_t n, uint32_t first) {
-  const uint32_t enough = n < 8 ? 1 : n / 8;
-  uint32_t count = 0;
-  for (uint32_t i = first; i < n && count <= 32; i += 2) count += p[i] == 0;
-  return count > 32 || count >= enough;
+// UTF-16 without a mark. The letters of a script have the same high byte, which is small for those with spaces between
+// the words; the low one is never NUL. Texts with a NUL here and there look otherwise.
+static int unmarkedUtf16(std::string_view bytes) {
+  constexpr uint8_t kHighestPage = 8;
+  size_t small[2] = {};
+  bool hasNul[2] = {};
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
+    for (const size_t odd : {0, 1}) {
+      small[odd] += uint8_t(bytes[i + odd]) <= kHighestPage;
+      hasNul[odd] |= bytes[i + odd] == 0;
+    }
+  }
+  const size_t half = bytes.size() / 4;  // of the letters
+  if (hasNul[1] && !hasNul[0] && small[1] > half) return int(CodePage::utf16le);
+  if (hasNul[0] && !hasNul[1] && small[0] > half) return int(CodePage::utf16be);
+  return -1;
 }
 
 int DataBuffer::detectObviousCodePage() const {
@@ -29,9 +39,7 @@ int DataBuffer::detectObviousCodePage() const {
   if (beginsWith("\xEF\xBB\xBF", 3)) return int(CodePage::utf8);
   if (beginsWith("\0\0\xFE\xFF", 4)) return int(CodePage::utf32be);
   if (!memchr(m_data, 0, m_size)) return -1;
-  if (hasManyNuls(m_data, m_size, 1)) return int(CodePage::utf16le);
-  if (hasManyNuls(m_data, m_size, 0)) return int(CodePage::utf16be);
-  return -1;
+  return unmarkedUtf16(view());
 }
 
 bool DataBuffer::toUtf8From(uint32_t codePage, LogBase& log) {

@@ -46,26 +46,23 @@ bool DataBuffer::encodeDB(const char* encoding, StringBuffer& out) const {
   return encodeBytes(encoding, m_data, m_size, out);
 }
 
-Kept DataBuffer::appendEncoded(const char* text, const char* encoding) {
-  if (!text || !*text) return true;
+Kept DataBuffer::appendEncoded(std::string_view text, const char* encoding) {
+  if (text.empty()) return true;
   if (!encoding) return false;
   const int mode = encodingModeFromName(encoding);
   return appendEncodedByCode(text, mode ? mode : codePageFromName(encoding));
 }
 
-Kept DataBuffer::appendEncodedByCode(const char* encoded, int code) {
-  if (!encoded || !*encoded) return true;
-  if (code == 0 || code == int(CodePage::utf8)) return appendStr(encoded);
+Kept DataBuffer::appendEncodedByCode(std::string_view encoded, int code) {
+  if (code == 0 || code == int(CodePage::utf8)) return append(encoded);
   LogNull log;
   if (code >= 100 || code == 37) {
-    return EncodingConvert().EncConvert(CodePage::utf8, uint32_t(code), encoded, strlen(encoded), *this, log);
+    return EncodingConvert().EncConvert(CodePage::utf8, uint32_t(code), encoded.data(), encoded.size(), *this, log);
   }
   if (code >= EncodingMode::urlRfc1738 && code <= EncodingMode::b) return false;  // only _clsEncode reads these
 
   StringBuffer text;
   text.setSecureFlag(m_secure);
-  // Here a NUL does not end what JSON gives.
-  if (code == EncodingMode::json) return StringBuffer::jsonUnescape(encoded, strlen(encoded), text) && appendSb(text);
   return text.append(encoded) && decodeByEncodingMode(code, text, *this, true, log);
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <new>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/cls_string_table.h"
@@ -50,16 +52,19 @@ bool ClsHashtable::AddQueryParams(const XString& queryParams) {
   ExtPtrArraySb params;
   params.ownsObjects = true;
   if (!queryParams.getUtf8Sb().split(params, '&', true, true)) return false;
-  const CritSecExitor lock(this);
+  std::vector<std::pair<std::string, std::string>> pairs;
   for (int i = 0; i < params.getSize(); ++i) {
     const std::string_view param = params.sbAt(i)->view();
     const size_t equals = std::min(param.find('='), param.size());
     StringBuffer key(param.substr(0, equals)), value(param.substr(std::min(equals + 1, param.size())));
     ContentCoding::urlDecodeSb(key);
     ContentCoding::urlDecodeSb(value);
-    if (!add(key.getString(), value.getString())) return false;
+    // No text of the table can hold it.
+    if (key.containsChar('\0') || value.containsChar('\0')) return false;
+    pairs.emplace_back(key.view(), value.view());
   }
-  return true;
+  const CritSecExitor lock(this);
+  return std::ranges::all_of(pairs, [this](const auto& pair) { return add(pair.first.c_str(), pair.second.c_str()); });
 }
 
 bool ClsHashtable::Contains(const XString& key) {

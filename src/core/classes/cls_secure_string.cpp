@@ -83,7 +83,7 @@ bool ClsSecureString::Append(const XString& text) {
 
 bool ClsSecureString::AppendSb(ClsStringBuilder* text) {
   XBurnAfterUsing copy;
-  return text->GetAsString(copy) && Append(copy);
+  return text->GetAsString(copy) && copy.view().find('\0') == std::string_view::npos && Append(copy);
 }
 
 bool ClsSecureString::AppendSecure(ClsSecureString* text) {

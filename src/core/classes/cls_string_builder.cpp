@@ -92,12 +92,7 @@ int32_t ClsStringBuilder::get_Length() {
 bool ClsStringBuilder::Append(const XString& value) { return appendUtf8(value.view()); }
 
 bool ClsStringBuilder::appendUtf8(std::string_view value) {
-  return add([&](XString& text) {
-    bool ok = text.appendUtf8N(value.data(), value.size());
-    for (size_t i = value.size(); ok && i > 0 && value[i - 1] == '\0'; --i)  // which are no terminators here
-      ok = text.getUtf8Sb_rw().appendChar('\0');
-    return ok;
-  });
+  return add([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
 }
 
 bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }

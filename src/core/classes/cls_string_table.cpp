@@ -23,7 +23,7 @@ bool ClsStringTable::AppendFromSb(ClsStringBuilder* text) {
   XString copy;
   if (!text->GetAsString(copy)) return false;
   const LightFrame frame(*this, "AppendFromSb");
-  return m_table.appendLines(copy.getUtf8());
+  return m_table.appendLines(copy.view());
 }
 
 bool ClsStringTable::SplitAndAppend(const XString& text, const XString& delimiter, bool exceptDoubleQuoted,
@@ -43,9 +43,9 @@ int32_t ClsStringTable::IntAt(int32_t index) {
 
 bool ClsStringTable::StringAt(int32_t index, XString& out) { return m_table.getStringAt(index, out.getUtf8Sb_rw()); }
 
-bool ClsStringTable::SaveToFile(const XString& charset, bool, const XString& path) {
+bool ClsStringTable::SaveToFile(const XString& charset, bool crlf, const XString& path) {
   const LightFrame frame(*this, "SaveToFile");
-  return m_table.saveToFile(charset.getUtf8(), path, frame.log);
+  return m_table.saveToFile(charset.getUtf8(), crlf, path, frame.log);
 }
 
 bool ClsStringTable::appendKeys(const _qxHashMap& map) { return map.exportKeysToStringTable(m_table); }

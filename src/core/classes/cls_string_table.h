@@ -37,7 +37,7 @@ class ClsStringTable : public ClsBase {
   int32_t IntAt(int32_t index);
   /// A text by its index.
   bool StringAt(int32_t index, XString& out);
-  /// Writes all texts to a file, one a line. Lines always end with CR LF.
+  /// Writes all texts to a file, one a line, with CR LF or LF behind each.
   bool SaveToFile(const XString& charset, bool crlf, const XString& path);
 
   bool appendKeys(const _qxHashMap& map);

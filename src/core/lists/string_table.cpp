@@ -64,14 +64,13 @@ bool _qxStringTable::appendToTable(bool allowEmpty, const StringBuffer& s) {
   return (allowEmpty || !s.isEmpty()) && append(s.view());
 }
 
-bool _qxStringTable::appendLines(const char* text) {
+bool _qxStringTable::appendLines(std::string_view text) {
   CritSecExitor lock(this);
-  while (text && *text) {
-    const char* end = strchrnul(text, '\n');
-    const char* last = end;
-    while (last > text && last[-1] == '\r') --last;
-    if (!append({text, size_t(last - text)})) return false;
-    text = *end ? end + 1 : end;
+  while (!text.empty()) {
+    std::string_view line = text.substr(0, text.find('\n'));
+    text.remove_prefix(std::min(line.size() + 1, text.size()));
+    while (line.ends_with('\r')) line.remove_suffix(1);
+    if (!append(line)) return false;
   }
   return true;
 }

@@ -22,7 +22,7 @@ class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
   int findSubstring(int start, const char* text, bool caseSensitive);
 
   bool appendToTable(bool allowEmpty, const StringBuffer& s);
-  bool appendLines(const char* text);  // a line end at the end adds no empty entry
+  bool appendLines(std::string_view text);  // a line end at the end adds no empty entry
   // Empty parts count, also in an empty text. A delimiter between double quotes or after a backslash does not split
   // when the flags say so; quotes and backslashes stay.
   bool splitAndAppend(const char* text, std::string_view delimiter, bool quoteAware, bool escapeAware);
@@ -30,9 +30,9 @@ class _qxStringTable : public TolvaneObject, public TolvaneCritSec {
 
   // Lines of a text file in the named charset. Longer lines than maxLineLen - 1 bytes become several entries.
   bool loadFromFile(int maxLineLen, const char* charset, const XString& path, LogBase& log);
-  bool saveToFile(const char* charset, const XString& path, LogBase& log);  // lines end in CR LF
-  void toCrlfText(StringBuffer& out);                                       // appends
-  int64_t heapBytes() const { return m_heapBytes; }                         // at any time, without the lock
+  bool saveToFile(const char* charset, bool crlf, const XString& path, LogBase& log);
+  void toCrlfText(StringBuffer& out);                // appends
+  int64_t heapBytes() const { return m_heapBytes; }  // at any time, without the lock
 
  private:
   bool append(std::string_view entry);

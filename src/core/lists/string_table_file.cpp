@@ -10,7 +10,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
-#include "io/file_sys.h"
+#include "io/staged_file.h"
 #include "platform/system.h"
 #include "text/char_boundary.h"
 #include "text/charset.h"
@@ -83,8 +83,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   DataBuffer converted;
   if (isWide(codePage)) {
     converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log).anyway();
-    converted.appendChar(0);
-    return !converted.isEmpty() && appendLines(withoutUtf8Mark(converted.view()).data());
+    return !converted.isEmpty() && appendLines(withoutUtf8Mark(converted.view()));
   }
 
   const size_t max = size_t(maxLineLen) - 1;
@@ -93,7 +92,6 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   while (!rest.empty()) {
     std::string_view line = rest.substr(0, rest.find('\n'));
     rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    line = line.substr(0, line.find('\0'));
     while (!line.empty() && line.back() == '\r') line.remove_suffix(1);
     do {
       std::string_view part = firstPart(line, max, codePage);
@@ -109,14 +107,18 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   return true;
 }
 
-bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBase& log) {
+bool _qxStringTable::saveToFile(const char* charset, bool crlf, const XString& path, LogBase& log) {
   CritSecExitor lock(this);
   uint32_t codePage;
   if (!findCharset(charset, codePage, log)) return false;
   // All of it is converted first, so that a letter that the charset lacks leaves the old file alone.
   EncodingConvert converter;
   DataBuffer lineEnd, bytes;
-  converter.EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, "\r\n", 2, lineEnd, log).anyway();
+  const std::string_view usual = crlf ? "\r\n" : "\n";
+  converter
+      .EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, usual.data(), usual.size(), lineEnd,
+                  log)
+      .anyway();
   for (size_t i = 0; i < m_ends.size(); ++i) {
     const std::string_view line = entry(i);
     const Kept kept = converter.EncConvert(CodePage::utf8, codePage, line.data(), line.size(), bytes, log);
@@ -125,7 +127,7 @@ bool _qxStringTable::saveToFile(const char* charset, const XString& path, LogBas
       return refuse(kept, charset, log);
     }
   }
-  return FileSys::writeFileDb(path.getUtf8(), bytes, &log);
+  return StagedFile::saveEdited(path.getUtf8(), bytes.view(), log);
 }
 
 }  // namespace tolvane

@@ -135,4 +135,15 @@ char* int64ToRadix(int64_t v, char* buf, int radix) {
   return buf;
 }
 
+int64_t wholePartOf(const char* s) {
+  constexpr int64_t kMost = int64_t{1} << 53;
+  const char* const digits = s + strspn(s, " \t\r\n+-");
+  const char* const end = digits + strspn(digits, "0123456789.");
+  if (end == digits || (*end | ' ') != 'e') return std::clamp(parseInt64(s), -kMost, kMost);
+  double number = 0;
+  std::from_chars(digits, digits + strlen(digits), number);
+  const auto whole = int64_t(std::min(number, double(kMost)));
+  return memchr(s, '-', size_t(digits - s)) ? -whole : whole;
+}
+
 }  // namespace tolvane

@@ -83,10 +83,6 @@ bool StringBuffer::appendGrowing(const void* bytes, size_t n) {
   return appendN(own ? m_data + offset : bytes, n);
 }
 
-void StringBuffer::dropTrailingNuls() {
-  while (m_length && m_data[m_length - 1] == 0) --m_length;
-}
-
 void StringBuffer::releaseBlock() {
   if (onHeap()) {
     if (m_secure) explicit_bzero(m_data, m_capacity);
@@ -167,12 +163,9 @@ void StringBuffer::takeSb(StringBuffer& other) {
 
 bool StringBuffer::takeDataBuffer(DataBuffer& db) {
   clear();
-  if (!db.ensureNulTerminated()) return false;
+  if (db.isEmpty()) return true;
+  if (!db.appendChar(0)) return false;
   uint32_t size = db.getSize(), capacity = 0;
-  if (size < 2) {
-    db.clear();
-    return true;
-  }
   char* block = reinterpret_cast<char*>(db.releaseData(&capacity));
   if (!block) return false;
   m_data = block;
@@ -188,7 +181,6 @@ bool StringBuffer::setString(std::string_view text) {
     memmove(m_data, m_data + offset, text.size());
     setLength(uint32_t(text.size()));
     if (m_secure) explicit_bzero(m_data + m_length, oldLength - m_length);
-    dropTrailingNuls();
     return true;
   }
   if (m_secure && text.size() < m_length) explicit_bzero(m_data + text.size(), m_length - text.size());

@@ -73,7 +73,7 @@ class StringBuffer : public NonRefCountedObj {
     if (n < m_length) shorten(m_length - n);
   }
 
-  // Appending. Trailing NUL bytes of what is appended are dropped, except by appendChar.
+  // Appending. A NUL is a character like any other, also at the end.
   bool append(const char* text) { return appendN(text, text ? std::strlen(text) : 0); }
   bool append(std::string_view text) { return appendN(text.data(), text.size()); }
   bool appendN(const void* bytes, size_t n) {
@@ -82,7 +82,6 @@ class StringBuffer : public NonRefCountedObj {
     std::memcpy(m_data + m_length, bytes, n);
     m_length += uint32_t(n);
     m_data[m_length] = 0;
-    if (m_data[m_length - 1] == 0) dropTrailingNuls();
     return true;
   }
   bool append2(const char* a, const char* b) { return append(a) && append(b); }
@@ -219,7 +218,6 @@ class StringBuffer : public NonRefCountedObj {
   bool onHeap() const { return m_data != m_inline; }
   bool reallocate(uint64_t capacity);
   bool appendGrowing(const void* bytes, size_t n);
-  void dropTrailingNuls();
   void releaseBlock();  // wipes and frees; leaves the members as they are
   void becomeInline();  // empty, after the block went elsewhere
   void setLength(uint32_t n) {
@@ -227,13 +225,6 @@ class StringBuffer : public NonRefCountedObj {
     m_data[n] = 0;
   }
   bool splice(uint32_t index, uint32_t n, std::string_view repl);
-  // For results built from pieces: the NUL bytes at the end of a piece are kept.
-  bool appendPart(std::string_view part) {
-    if (part.size() >= m_capacity - m_length && !ensureCapacity(part.size())) return false;
-    if (!part.empty()) std::memcpy(m_data + m_length, part.data(), part.size());
-    setLength(m_length + uint32_t(part.size()));
-    return true;
-  }
   const char* findLastMatch(const char* find) const;
   bool percentEncode(const char* keep, bool plusForSpace);
   void decodeHtmlEntities(bool utf8);

@@ -46,7 +46,7 @@ bool StringBuffer::matchesWildcard(const char* pattern, bool caseSensitive) cons
 
 // ---- Search and tests ----
 
-bool StringBuffer::containsChar(char ch) const { return ch && memchr(m_data, ch, m_length); }
+bool StringBuffer::containsChar(char ch) const { return memchr(m_data, ch, m_length) != nullptr; }
 
 bool StringBuffer::containsSubstring(const char* text) const { return findSubstring(text) != nullptr; }
 
@@ -281,17 +281,17 @@ uint32_t StringBuffer::replaceInSections(const char* start, const char* end, con
     size_t last = findText(text, end, inner);
     if (last == std::string_view::npos) break;
     section.clearKeepCapacity();
-    if (!section.appendPart(text.substr(inner, last - inner))) return 0;
+    if (!section.append(text.substr(inner, last - inner))) return 0;
     section.replaceAllOccurrences(find, repl);
     size_t next = last + strlen(end);
-    if (!result.appendPart(text.substr(done, inner - done)) || !result.appendPart(section.view()) ||
-        !result.appendPart(text.substr(last, next - last))) {
+    if (!result.append(text.substr(done, inner - done)) || !result.append(section.view()) ||
+        !result.append(text.substr(last, next - last))) {
       return 0;
     }
     done = next;
     ++count;
   }
-  if (!count || !result.appendPart(text.substr(done))) return 0;
+  if (!count || !result.append(text.substr(done))) return 0;
   takeSb(result);
   return count;
 }

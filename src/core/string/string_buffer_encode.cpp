@@ -127,7 +127,6 @@ bool StringBuffer::jsonUnescape(const void* bytes, size_t n, StringBuffer& out) 
     if (const char meaning = kJsonEscapes[uint8_t(c)]) *to++ = meaning;
   }
   out.setLength(uint32_t(to - out.m_data));
-  out.dropTrailingNuls();
   return true;
 }
 

@@ -101,13 +101,13 @@ uint32_t StringBuffer::rewrite(size_t start, const char* set, Replace replace) {
   if (!result.ensureCapacity(text.size())) return 0;
   uint32_t count = 0;
   for (; at != std::string_view::npos; at = findAnyOf(text, set, at)) {
-    if (!result.appendPart(text.substr(done, at - done))) return 0;
+    if (!result.append(text.substr(done, at - done))) return 0;
     const size_t n = replace(text.substr(at), result);
     count += n != 0;
     done = at + n;
     at += n ? n : 1;
   }
-  if (!count || !result.appendPart(text.substr(done))) return 0;
+  if (!count || !result.append(text.substr(done))) return 0;
   takeSb(result);
   return count;
 }

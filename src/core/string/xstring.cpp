@@ -28,13 +28,6 @@ XString::XString(const char* utf8) { appendUtf8(utf8); }
 
 XString::~XString() { m_tag = 0; }  // in wipe mode each form wipes itself
 
-// Texts that are put together drop the NULs at their ends, which mostly are terminators. A copy has all.
-static bool copyWhole(StringBuffer& to, const StringBuffer& from) {
-  bool ok = to.setStringSb(from);
-  while (ok && to.getSize() < from.getSize()) ok = to.appendChar('\0');
-  return ok;
-}
-
 bool XString::copyFromX(const XString& other) {
   if (this == &other) return true;
   weakClear();
@@ -42,7 +35,7 @@ bool XString::copyFromX(const XString& other) {
     const bool utf8 = other.m_utf8Valid;
     m_utf8Valid = utf8;
     m_ansiValid = !utf8;
-    return utf8 ? copyWhole(m_utf8, other.m_utf8) : copyWhole(m_ansi, other.m_ansi);
+    return utf8 ? m_utf8.setStringSb(other.m_utf8) : m_ansi.setStringSb(other.m_ansi);
   }
   m_utf8Valid = m_ansiValid = false;
   m_wideValid = true;

@@ -66,8 +66,7 @@ Kept XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) 
 
 Kept XString::getConverted_cp(int codePage, DataBuffer& out) const {
   if (codePage == int(CodePage::utf8)) return out.appendSb(getUtf8Sb());
-  if (codePage > 0 && codePage < 100)
-    return codePage == 37 ? Kept(false) : out.appendEncodedByCode(getUtf8(), codePage);
+  if (codePage > 0 && codePage < 100) return codePage == 37 ? Kept(false) : out.appendEncodedByCode(view(), codePage);
   if (m_wideValid && m_wideIsUtf16 && codePage == int(CodePage::utf16le)) {
     return m_wide.getSize() <= 2 || out.append(m_wide.getData(), m_wide.getSize() - 2);
   }

@@ -1,8 +1,10 @@
 #include "docs/csv/cls_csv.h"
 
 #include "core/log/refuse.h"
+#include "io/staged_file.h"
 #include "text/charset.h"
 #include "text/old_ansi.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -54,18 +56,20 @@ void ClsCsv::load(StringBuffer& text, LogBase& log) {
 
 bool ClsCsv::loadFile(const XString& path, const XString& charset, LogBase& log) {
   m_grid.clear();
+  forgetFile();
   m_loadedBytes = 0;
   DataBuffer bytes;
   if (!bytes.loadFileX(path, log)) return false;
+  const int detected = bytes.detectObviousCodePage();
+  int codePage = detected > 0 ? detected : codePageFromName(charset.getUtf8());
+  if (detected <= 0 && codePage && isOldAnsi(charset.getUtf8(), bytes.view())) codePage = 1252;
+  const std::string_view mark = byteOrderMarkOf(uint32_t(codePage));
+  const bool hasMark = !mark.empty() && bytes.view().starts_with(mark);
   XString text;
-  if (const int detected = bytes.detectObviousCodePage(); detected > 0) {
-    if (!text.setFromDb_cp(detected, bytes, &log)) return refuse("Failed to convert from detected code page.", log);
-  } else if (const int named = codePageFromName(charset.getUtf8());
-             !named || !text.setFromDb_cp(isOldAnsi(charset.getUtf8(), bytes.view()) ? 1252 : named, bytes, &log)) {
-    log.LogError("Failed to convert from charset.");
-    log.LogDataX("charset", charset);
-    return false;
-  }
+  if (!codePage || !text.setFromDb_cp(codePage, bytes, &log))
+    return refuse("Failed to convert from charset.", "charset", charset, log);
+  m_fileCodePage = codePage;
+  m_fileHasMark = hasMark;
   load(text.getUtf8Sb_rw(), log);
   return true;
 }
@@ -83,6 +87,7 @@ bool ClsCsv::LoadFile2(const XString& path, const XString& charset) {
 bool ClsCsv::LoadFromString(XString&& text) {
   MethodFrame frame(*this, "LoadFromString");
   if (frame.log.m_verboseLogging) frame.log.LogDataBracketed("csvIn", text.getUtf8());
+  forgetFile();
   load(text.getUtf8Sb_rw(), frame.log);
   return frame.done(true);
 }
@@ -93,12 +98,21 @@ bool ClsCsv::saveFile(const XString& path, const XString& charset, LogBase& log)
   DataBuffer bytes;
   if (!isKnownCharsetName(charset.getUtf8()) || !text.moveToCharsetBytes(charset.getUtf8(), bytes))
     return refuse("The table cannot be written in this charset.", "charset", charset, log);
-  return bytes.saveToFileUtf8(path.getUtf8(), &log);
+  return StagedFile::saveEdited(path.getUtf8(), bytes.view(), log);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {
   MethodFrame frame(*this, "SaveFile");
-  return frame.done(saveFile(path, XString("ansi"), frame.log));
+  XString text;
+  DataBuffer bytes;
+  toXString(text);
+  const auto convert = [&](int32_t codePage, bool mark) {
+    bytes.clear();
+    return mark ? text.getConvertedWithPreamble_cp(codePage, bytes) : text.getConverted_cp(codePage, bytes);
+  };
+  // With a letter that the old charset lacks, the file goes on in UTF-8, and says so.
+  const bool ok = convert(m_fileCodePage, m_fileHasMark) || convert(CodePage::utf8, true);
+  return frame.done(ok && StagedFile::saveEdited(path.getUtf8(), bytes.view(), frame.log));
 }
 
 bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {

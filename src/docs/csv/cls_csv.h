@@ -5,6 +5,7 @@
 #include "core/call/light_frame.h"
 #include "core/string/xstring.h"
 #include "docs/csv/csv_grid.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -44,7 +45,7 @@ class ClsCsv : public ClsBase {
   bool LoadFile2(const XString& path, const XString& charset);
   /// Reads a text.
   bool LoadFromString(XString&& text);
-  /// Writes the table to a file.
+  /// Writes the table to a file: in the charset of the file that it was read from, if any, else in UTF-8.
   bool SaveFile(const XString& path);
   /// Writes the table to a file in the given charset.
   bool SaveFile2(const XString& path, const XString& charset);
@@ -97,7 +98,14 @@ class ClsCsv : public ClsBase {
   bool setCell(int32_t row, int32_t column, std::string_view content);
   int32_t findColumn(const XString& name, LogBase& log) const;  // -1 is logged
 
+  void forgetFile() {
+    m_fileCodePage = CodePage::utf8;
+    m_fileHasMark = false;
+  }
+
   _qxGrid m_grid;
+  int32_t m_fileCodePage = CodePage::utf8;  // of the file that was read
+  bool m_fileHasMark = false;
   std::atomic<int64_t> m_loadedBytes{0};
 };
 

@@ -21,7 +21,7 @@ void _qxGrid::clear() {
 void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   const LogContextExitor context(log, "loadCsvSb");
   clear();
-  if (!explicitDelimiter) syntax.delimiter = ',';
+  if (!explicitDelimiter) chooseDelimiter(text.view(), log);
   log.LogDataSb("delimiter", StringBuffer(std::string_view(&syntax.delimiter, 1)));
   log.LogDataLong("explicitDelimiter", explicitDelimiter);
   m_loaded.takeSb(text);
@@ -32,25 +32,36 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   if (hasHeader) {
     m_header = std::move(m_rows[0]);
     m_rows.erase(0);
-    if (!explicitDelimiter) {
-      log.LogInfo(chooseComma(m_header) ? "Auto-choosing comma for delimiter."
-                                        : "Auto-choosing semicolon for delimiter.");
-    }
     mapColumnNames();
   }
   dropBlankRowsAtEnd(log);
   log.LogDataLong("numRows", numRows());
-  if (!hasHeader && !explicitDelimiter && !m_rows.empty()) {
-    log.LogInfo(chooseComma(m_rows[0]) ? "Auto-choosing comma for delimiter"
-                                       : "Auto-choosing semi-colon for delimiter");
-  }
 }
 
-bool _qxGrid::chooseComma(const CsvLine& line) {
-  const size_t commas = syntax.count(line.view(), ',');
-  const bool comma = commas > 0 && commas >= syntax.count(line.view(), ';');
-  syntax.delimiter = comma ? ',' : ';';
-  return comma;
+// By the first line. Where the comma is that of decimals, the semicolon parts the cells.
+void _qxGrid::chooseDelimiter(std::string_view text, LogBase& log) {
+  const auto isDigitAt = [&](size_t at) { return at < text.size() && isAsciiDigit(text[at]); };
+  size_t commas = 0, decimals = 0, semicolons = 0;
+  bool quoted = false, isStart = true;  // of a cell, whichever parts them
+  for (size_t at = 0; at < text.size(); ++at) {
+    const char c = text[at];
+    if (c == '\\' && syntax.escapeBackslash) {
+      ++at;
+      isStart = false;
+    } else if (c == '"' && syntax.enableQuotes && (quoted || isStart)) {
+      quoted = !quoted;
+      isStart = true;  // the second of a pair opens again
+    } else if (!quoted) {
+      if (c == '\n' || c == '\r') break;
+      commas += c == ',';
+      decimals += c == ',' && isDigitAt(at - 1) && isDigitAt(at + 1);
+      semicolons += c == ';';
+      isStart = c == ',' || c == ';' || (isStart && c == ' ');
+    }
+  }
+  const bool isComma = semicolons == 0 || commas - decimals > semicolons;
+  syntax.delimiter = isComma ? ',' : ';';
+  log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
 }
 
 void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
@@ -137,7 +148,7 @@ std::optional<std::string_view> _qxGrid::getCell(int32_t row, int32_t column) {
 }
 
 bool _qxGrid::setCell(int32_t row, int32_t column, std::string_view value) {
-  if (row < 0 || row > kMaxRow || !isWritable(column)) return false;
+  if (row < 0 || row > kMaxRow || !isWritable(column) || !syntax.canHold(value)) return false;
   if (!hasRow(row)) m_rows.growTo(row + size_t{1});
   replaceCell(m_rows[row], column, value);
   return true;
@@ -175,7 +186,7 @@ void _qxGrid::mapColumnNames() {
 std::string_view _qxGrid::getColumnName(int32_t column) { return column >= 0 ? valueOf(m_header, column) : ""; }
 
 bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
-  if (!isWritable(column)) return false;
+  if (!isWritable(column) || !syntax.canHold(name)) return false;
   // A name that was set is known as it is, one that was loaded without its white space.
   const std::string_view old = getColumnName(column);
   for (const std::string_view known : {old, trimmedView(old)}) {

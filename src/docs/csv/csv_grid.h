@@ -64,7 +64,7 @@ class _qxGrid {
     m_knownInRow.row = -1;
   }
 
-  bool chooseComma(const CsvLine& line);
+  void chooseDelimiter(std::string_view text, LogBase& log);
   void dropBlankRowsAtEnd(LogBase& log);
   void mapColumnNames();
 

@@ -91,6 +91,35 @@ uint32_t countFew(uint64_t bits) {
   return uint32_t(bits != 0) + uint32_t(second != 0) + uint32_t(third != 0);
 }
 
+// The same without vectors, for texts with quotes inside of cells. `from` is the start of a cell.
+[[gnu::noinline]] void scanPlainly(const CsvSyntax& syntax, std::string_view text, size_t from, char one, char other,
+                                   auto& goesOn) {
+  bool isStart = true, quoted = false;
+  uint32_t marks = 0;
+  for (size_t at = from; at < text.size(); ++at) {
+    const char c = text[at];
+    marks += c == '"' || c == '\\';
+    if (c == '\\' && syntax.escapeBackslash) {
+      isStart = false;
+      if (++at < text.size()) marks += text[at] == '"' || text[at] == '\\';
+    } else if (quoted) {
+      const bool isDoubled = c == '"' && text.substr(at + 1, 1) == "\"";
+      at += isDoubled;
+      marks += isDoubled;
+      quoted = c != '"' || isDoubled;
+    } else if (c == '"' && isStart && syntax.enableQuotes) {
+      quoted = true;
+      isStart = false;
+    } else if (c == one || c == other) {
+      isStart = true;
+      if (!goesOn(at, std::exchange(marks, 0))) return;
+    } else {
+      isStart = syntax.separates(c) || (isStart && c == ' ');
+    }
+  }
+  goesOn(text.size(), marks);
+}
+
 // Tells goesOn(position, marks) of each of the two characters that is neither quoted nor escaped, and at last of the
 // end of the text, with the number of quotes and backslashes since the call before. From three on that is a lower
 // bound.
@@ -98,6 +127,7 @@ uint32_t countFew(uint64_t bits) {
                                             char one, char other, auto goesOn) {
   uint64_t quoted = 0, escaped = 0;  // all bits or none, and bit 0
   uint32_t before = 0;
+  size_t cell = from;  // behind the last separator
   for (size_t block = from; block < text.size(); block += kBlock) {
     const Marks found = text.size() - block >= kBlock ? read(text.data() + block, one, other)
                                                       : readLastMarks(read, text, block, one, other);
@@ -109,6 +139,14 @@ uint32_t countFew(uint64_t bits) {
     }
     if (syntax.enableQuotes) {
       const uint64_t inside = betweenQuotes(quotes) ^ quoted;
+      for (uint64_t opening = quotes & inside; opening; opening &= opening - 1) {
+        const size_t at = block + size_t(std::countr_zero(opening));
+        const char previous = at > cell ? text[at - 1] : '\n';
+        const bool isEscaped = syntax.escapeBackslash && at > cell + 1 && text[at - 2] == '\\';
+        // The second quote of a pair opens again what the first has closed.
+        if (!isEscaped && (syntax.separates(previous) || previous == '"')) continue;
+        return scanPlainly(syntax, text, cell, one, other, goesOn);
+      }
       quoted = uint64_t(int64_t(inside) >> 63);
       separators &= ~(inside | found.quotes);
     }
@@ -116,7 +154,9 @@ uint32_t countFew(uint64_t bits) {
       const uint64_t upToHere = separators ^ (separators - 1);
       const uint32_t count = std::exchange(before, 0) + countFew(marks & upToHere);
       marks &= ~upToHere;
-      if (!goesOn(block + size_t(std::countr_zero(separators)), count)) return;
+      const size_t at = block + size_t(std::countr_zero(separators));
+      if (!goesOn(at, count)) return;
+      cell = at + 1;
     }
     before += countFew(marks);
   }
@@ -133,18 +173,6 @@ void scan(const auto&... arguments) {
 }
 
 }  // namespace
-
-size_t CsvSyntax::find(std::string_view text, size_t from, char one, char other) const {
-  size_t found = 0;
-  scan(*this, text, from, one, other, [&](size_t at, uint32_t) { return found = at, false; });
-  return found;
-}
-
-size_t CsvSyntax::count(std::string_view line, char separator) const {
-  size_t n = 0;
-  for (size_t at = 0; (at = find(line, at, separator, separator)) < line.size(); ++at) ++n;
-  return n;
-}
 
 void CsvSyntax::splitLines(char* text, size_t size, CsvRows& rows) const {
   if (size == 0) return;
@@ -175,12 +203,13 @@ std::string_view CsvSyntax::withoutMarks(std::string_view text, uint32_t marks, 
 
   if (scratch.size() < text.size()) scratch.resize(text.size());
   char* to = scratch.data();
-  bool quoted = false;
+  bool quoted = false, mayQuote = enableQuotes && text.find_first_not_of(' ') == text.find('"');
   for (const char* p = text.begin(); p != text.end(); ++p) {
     if (*p == '\\' && escapeBackslash) {
       if (++p == text.end()) break;
-    } else if (*p == '"' && enableQuotes) {
+    } else if (*p == '"' && mayQuote) {
       if (!quoted || p + 1 == text.end() || p[1] != '"') {
+        mayQuote = !quoted;  // what follows the second one is text
         quoted = !quoted;
         continue;
       }
@@ -191,22 +220,21 @@ std::string_view CsvSyntax::withoutMarks(std::string_view text, uint32_t marks, 
   return {scratch.data(), to};
 }
 
+bool CsvSyntax::canHold(std::string_view value) const {
+  return enableQuotes || escapeBackslash || std::ranges::none_of(value, [this](char c) { return separates(c); });
+}
+
 void CsvSyntax::quote(std::string_view value, StringBuffer& out) const {
-  const bool quoted =
-      std::ranges::any_of(value, [&](char c) { return c == delimiter || c == '"' || c == '\r' || c == '\n'; });
+  const bool quoted = enableQuotes && std::ranges::any_of(value, [this](char c) { return separates(c) || c == '"'; });
   char* const start = out.getAppendPtr(2 * value.size() + 2);
   if (!start) throw std::bad_alloc();
   char* to = start;
-  // A backslash must not swallow the quote or delimiter that follows it: it gets a second one.
-  bool escaping = false;
   if (quoted) *to++ = '"';
   for (const char c : value) {
-    if (c == '"' && escaping) *to++ = '\\';
-    if (c == '"') *to++ = '"';
+    if (escapeBackslash && (c == '\\' || (!quoted && separates(c)))) *to++ = '\\';
+    if (quoted && c == '"') *to++ = '"';
     *to++ = c;
-    escaping = escapeBackslash && c == '\\' && !escaping;
   }
-  if (escaping) *to++ = '\\';
   if (quoted) *to++ = '"';
   out.addToSize(uint32_t(to - start));
 }

@@ -16,8 +16,8 @@ struct CsvCell {
   uint32_t marks;       // how many quotes and backslashes it holds; 3 or more means many
 };
 
-// A double quote anywhere in a cell begins or ends a stretch in which delimiters and line breaks are text. A backslash
-// does the same for one character.
+// In a cell that begins with a double quote, delimiters and line breaks are text up to the next one. A quote elsewhere is
+// a character, such as the inches in 3/4". A backslash makes a text of one character.
 struct CsvSyntax {
   char delimiter = ',';
   bool enableQuotes = true;
@@ -25,9 +25,7 @@ struct CsvSyntax {
 
   bool operator==(const CsvSyntax&) const = default;
 
-  // Where the first of the two characters stands that is neither quoted nor escaped, or the size of the text.
-  size_t find(std::string_view text, size_t from, char one, char other) const;
-  size_t count(std::string_view line, char separator) const;
+  bool separates(char c) const { return c == delimiter || c == '\r' || c == '\n'; }
   void splitLines(char* text, size_t size, CsvRows& rows) const;  // an empty text has no line
   // Goes on behind the cells that are known, until there are so many or the line ends.
   void findCells(std::string_view line, size_t count, std::vector<CsvCell>& cells) const;
@@ -37,6 +35,7 @@ struct CsvSyntax {
     const std::string_view text(line.data() + cell.begin, line.data() + cell.end);
     return cell.marks == 0 ? text : withoutMarks(text, cell.marks, scratch);
   }
+  bool canHold(std::string_view value) const;                   // false for what would fall into several cells
   void quote(std::string_view value, StringBuffer& out) const;  // appends
 
  private:

@@ -7,6 +7,8 @@
 #include "io/file_sys.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
+#include "text/xml_charset.h"
 
 namespace tolvane {
 
@@ -19,20 +21,22 @@ void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, L
   out.replaceChar(0, ' ');  // it would end the text
 }
 
+// Of a page that names no charset.
+int32_t usualCodePage(const DataBuffer& bytes) {
+  return isValidUtf8(bytes.getData(), bytes.getSize()) ? int32_t(CodePage::utf8) : kLatin1;
+}
+
 bool looksLikeUtf16(const DataBuffer& bytes) {
   const std::string_view start = bytes.view().substr(0, 16);
   return std::count(start.begin(), start.end(), '\0') > 4;
 }
 
 // Characters that the charset lacks are written as references.
-bool encodeXml(const HtmlTree& tree, const char* charset, DataBuffer& out, LogBase& log) {
+bool writeXml(const HtmlTree& tree, const char* charset, DataBuffer& out, LogBase& log) {
   for (const bool asciiOnly : {false, true}) {
     StringBuffer xml;
     if (!tree.writeXml(charset, asciiOnly, xml)) return false;
-    out.clear();
-    EncodingConvert converter;
-    if (converter.convertToCharsetWithPreamble(CodePage::utf8, charset, xml.getString(), xml.getSize(), out, log))
-      return true;
+    if (encodeXml(xml.view(), charset, true, out, log)) return true;
   }
   log.LogError("Failed to convert the XML to its charset.");
   log.LogData("charset", charset);
@@ -130,8 +134,9 @@ bool ClsHtmlToXml::setHtmlBytes(const DataBuffer& bytes, LogBase& log) {
     codePage = charset.isEmpty() ? 0 : codePageFromName(charset.getString());
   }
   if (codePage == 0) {
-    log.LogInfo("No detected charset, assuming iso-8859-1.");
-    codePage = kLatin1;
+    codePage = usualCodePage(bytes);
+    log.LogInfo("No detected charset.");
+    log.LogDataLong("assumedCodePage", codePage);
   }
   DataBuffer utf8;
   convertToUtf8(bytes, codePage, utf8, log);
@@ -196,12 +201,16 @@ bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) 
     }
     return "iso-8859-1";
   };
-  convertToUtf8(bytes, codePage > 0 ? codePage : codePageFromName(firstKnown(declared, m_xmlCharset)), html, frame.log);
+  if (codePage <= 0) {
+    const int32_t usual = usualCodePage(bytes);
+    codePage = declared.isEmpty() && usual != kLatin1 ? usual : codePageFromName(firstKnown(declared, m_xmlCharset));
+  }
+  convertToUtf8(bytes, codePage, html, frame.log);
 
   HtmlTree tree;
   DataBuffer xml;
   return frame.done(parse(withoutUtf8Mark(html.view()), tree, frame.log) &&
-                    encodeXml(tree, firstKnown(m_xmlCharset, declared), xml, frame.log) &&
+                    writeXml(tree, firstKnown(m_xmlCharset, declared), xml, frame.log) &&
                     FileSys::writeFileDb(xmlPath.getUtf8(), xml, &frame.log));
 }
 

@@ -13,7 +13,7 @@ namespace tolvane {
 
 namespace {
 
-constexpr size_t kLongestName = 6;
+constexpr size_t kLongestName = std::string_view("thetasym").size();
 constexpr size_t kMostDigits = 6;
 constexpr char32_t kNoBreakSpace = 0xA0, kLastCharacter = 0x10FFFF;
 
@@ -28,8 +28,7 @@ const NameTable& namedCharacters() {
     for (const auto& [character, name] : entities::kWindows) {
       if (name) names->emplace(name, character);
     }
-    // The parser passes these on; the decoder of strings knows them.
-    for (const char* name : {"nbsp", "brvbar", "hellip", "permil", "Scaron", "scaron"}) names->erase(name);
+    names->erase("nbsp");  // has rules of its own
     return names;
   }();
   return table;
@@ -39,7 +38,8 @@ const NameTable& namedCharacters() {
 const NameTable& namedSymbols() {
   // clang-format off
   static const NameTable& table = *new NameTable{
-      {"fnof", 0x192}, {"Alpha", 0x391}, {"Beta", 0x392}, {"Gamma", 0x393}, {"Delta", 0x394}, {"Epsilon", 0x395},
+      {"zwnj", 0x200C}, {"zwj", 0x200D}, {"lrm", 0x200E}, {"rlm", 0x200F}, {"fnof", 0x192},
+      {"Alpha", 0x391}, {"Beta", 0x392}, {"Gamma", 0x393}, {"Delta", 0x394}, {"Epsilon", 0x395},
       {"Zeta", 0x396}, {"Eta", 0x397}, {"Theta", 0x398}, {"Iota", 0x399}, {"Kappa", 0x39A}, {"Lambda", 0x39B},
       {"Mu", 0x39C}, {"Nu", 0x39D}, {"Xi", 0x39E}, {"Omicron", 0x39F}, {"Pi", 0x3A0}, {"Rho", 0x3A1},
       {"Sigma", 0x3A3}, {"Tau", 0x3A4}, {"Upsilon", 0x3A5}, {"Phi", 0x3A6}, {"Chi", 0x3A7}, {"Psi", 0x3A8},
@@ -109,7 +109,7 @@ size_t decodeNumber(std::string_view text, std::string& out) {
   return number.length;
 }
 
-size_t decodeName(std::string_view text, Nbsp nbsp, std::string& out) {
+size_t decodeName(std::string_view text, Nbsp nbsp, bool withSymbols, std::string& out) {
   const size_t semicolon = text.substr(0, kLongestName + 2).find(';');
   if (semicolon == text.npos) return 0;
   const std::string_view name = text.substr(1, semicolon - 1);
@@ -120,8 +120,11 @@ size_t decodeName(std::string_view text, Nbsp nbsp, std::string& out) {
       return 0;
     }
   } else {
-    const auto found = namedCharacters().find(name);
-    if (found == namedCharacters().end()) return 0;
+    auto found = namedCharacters().find(name);
+    if (found == namedCharacters().end()) {
+      found = namedSymbols().find(name);
+      if (!withSymbols || found == namedSymbols().end()) return 0;
+    }
     appendCharacter(found->second, out);
   }
   return semicolon + 1;
@@ -129,9 +132,9 @@ size_t decodeName(std::string_view text, Nbsp nbsp, std::string& out) {
 
 }  // namespace
 
-void appendDecodedHtml(std::string_view text, Nbsp nbsp, std::string& out) {
+void appendDecodedHtml(std::string_view text, Nbsp nbsp, std::string& out, bool withSymbols) {
   appendDecoding(text, out, [&](std::string_view rest) {
-    return rest.starts_with("&#") ? decodeNumber(rest, out) : decodeName(rest, nbsp, out);
+    return rest.starts_with("&#") ? decodeNumber(rest, out) : decodeName(rest, nbsp, withSymbols, out);
   });
 }
 
@@ -146,9 +149,8 @@ void appendDecodedNumbers(std::string_view text, std::string& out) {
 }
 
 void appendDecodedSymbols(std::string_view text, std::string& out) {
-  constexpr size_t kLongestSymbol = std::string_view("&thetasym;").size();
   appendDecoding(text, out, [&](std::string_view rest) -> size_t {
-    const size_t semicolon = rest.substr(0, kLongestSymbol).find(';');
+    const size_t semicolon = rest.substr(0, kLongestName + 2).find(';');
     if (semicolon == rest.npos) return 0;
     const auto found = namedSymbols().find(rest.substr(1, semicolon - 1));
     if (found == namedSymbols().end()) return 0;

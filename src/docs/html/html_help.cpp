@@ -279,7 +279,9 @@ bool _qxHtmlHelp::decodeHtmlEntities(std::string_view text, DataBuffer& out, uin
   std::string decoded;
   appendDecodedNumbers(text, decoded);
   if (codePage == CodePage::utf8) return out.append(decoded);
-  return EncodingConvert().EncConvert(CodePage::utf8, codePage, decoded.data(), decoded.size(), out, log);
+  EncodingConvert converter;
+  converter.writeReferences();  // what the code page lacks stays one
+  return converter.EncConvert(CodePage::utf8, codePage, decoded.data(), decoded.size(), out, log);
 }
 
 }  // namespace tolvane

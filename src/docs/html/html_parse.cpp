@@ -124,7 +124,7 @@ void TreeBuilder::build() {
   addElement(store("root"));
   open(kRootClass);
   const char* const firstMarkup = firstOf<'<'>(m_at, m_end);
-  if (firstMarkup != m_end) m_at = firstMarkup;
+  if (trimmedView({m_at, firstMarkup}).empty() && firstMarkup != m_end) m_at = firstMarkup;
   while (m_at != m_end) {
     while (m_open.size() > _qxHtmlParse::kMaxOpenElements) closeOne();
     m_skippedSpace = false;
@@ -394,7 +394,7 @@ void TreeBuilder::addText(std::string_view text) {
   if (element.isCdata) {
     m_tree.bytes += text;
   } else {
-    appendDecodedHtml(text, m_options.nbspHandling, m_tree.bytes);
+    appendDecodedHtml(text, m_options.nbspHandling, m_tree.bytes, m_options.decodesSymbols);
   }
   element.content = spanFrom(element.content.offset);
 }

@@ -29,6 +29,7 @@ class _qxHtmlParse {
   bool dropComments = false;
   bool dropCustomTags = false;
   Nbsp nbspHandling = Nbsp::kSpace;
+  bool decodesSymbols = true;  // such as "&rarr;" in texts
 
  private:
   std::bitset<kCustomHtmlClass> m_dropped;

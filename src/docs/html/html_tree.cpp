@@ -1,6 +1,7 @@
 #include "docs/html/html_tree.h"
 
 #include <array>
+#include <set>
 
 #include "core/bytes/appender.h"
 #include "core/string/cstring.h"
@@ -52,6 +53,7 @@ class XmlWriter {
     const bool hasChildren = element.end > index + 1;
     putIndent(depth);
     put("<", name);
+    if (index == 0) declarePrefixes();
     for (const HtmlTree::Attribute& attribute : m_tree.attributesOf(element)) {
       put(" ", m_tree.textOf(attribute.name), "=\"");
       putEscaped(m_tree.textOf(attribute.value), kValue);
@@ -68,6 +70,23 @@ class XmlWriter {
       putIndent(depth);
     }
     put("</", name, ">\r\n");
+  }
+
+  // Pages use prefixes freely, such as xlink:href and v-on:click. An XML reader wants each of them to be declared.
+  void declarePrefixes() {
+    std::set<std::string_view> prefixes;
+    const auto note = [&](HtmlTree::Span span) {
+      const std::string_view name = m_tree.textOf(span);
+      if (const size_t colon = name.find(':'); colon != name.npos) prefixes.insert(name.substr(0, colon));
+    };
+    for (const HtmlTree::Element& element : m_tree.elements) note(element.name);
+    for (const HtmlTree::Attribute& attribute : m_tree.attributes) note(attribute.name);
+    for (const std::string_view prefix : prefixes) {
+      if (prefix.empty() || prefix == "xml" || prefix == "xmlns") continue;
+      put(" xmlns:", prefix, "=\"");
+      prefix == "xlink" ? put("http://www.w3.org/1999/xlink") : put("urn:prefix:", prefix);
+      put("\"");
+    }
   }
 
   void writeContent(std::string_view content, bool isCdata) {

@@ -1,6 +1,7 @@
 #include "docs/json/cls_json_mixin.h"
 
 #include "core/log/refuse.h"
+#include "core/string/number_text.h"
 #include "docs/json/cls_json_array.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
@@ -70,9 +71,9 @@ bool _clsJsonMixin::StringAt(int32_t index, XString& out) {
   return textAt("StringAt", index, out.getUtf8Sb_rw());
 }
 
-int32_t _clsJsonMixin::IntAt(int32_t index) {
+int64_t _clsJsonMixin::IntAt(int32_t index) {
   StringBuffer text;
-  return textAt("IntAt", index, text) ? text.intValue() : 0;
+  return textAt("IntAt", index, text) ? wholePartOf(text.getString()) : 0;
 }
 
 bool _clsJsonMixin::BoolAt(int32_t index) {

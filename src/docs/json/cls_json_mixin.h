@@ -38,8 +38,8 @@ class _clsJsonMixin : public ClsBase {
   // The text of a value is a scalar without its escapes, or an object or array as compact JSON.
   /// The value by its index, as text. An object or array is given as JSON.
   bool StringAt(int32_t index, XString& out);
-  /// The value by its index, as a number of 32 bits.
-  int32_t IntAt(int32_t index);
+  /// The whole part of the number with this index, up to 2^53; 0 when there is none.
+  int64_t IntAt(int32_t index);
   /// The value by its index, as true or false.
   bool BoolAt(int32_t index);  // the text is "true", in any case
   /// Whether the value with this index is null.

@@ -16,6 +16,12 @@ bool ClsJsonObject::finish(bool ok) {
   return ok;
 }
 
+ClsJsonObject* ClsJsonObject::newObjectHandle(JsonNode* object) {
+  ClsJsonObject* const handle = _clsJsonMixin::newObjectHandle(object);
+  if (handle) handle->m_paths.delimiter = m_paths.delimiter;
+  return handle;
+}
+
 // ---- Adding ----
 
 JsonValue* ClsJsonObject::addMember(JsonNode* object, int32_t index, const XString& name, const JsonItem& item) {

@@ -129,8 +129,8 @@ class ClsJsonObject : public _clsJsonMixin {
   bool StringOfSb(const XString& path, ClsStringBuilder* out);
   /// Decodes the text at a path, such as `base64`, and appends the bytes to a `BinData`.
   bool BytesOf(const XString& path, const XString& encoding, ClsBinData* out);
-  /// The value at a path, as a number of 32 bits. Read others with `StringOf`.
-  int32_t IntOf(const XString& path);
+  /// The whole part of the number at a path, up to 2^53; 0 when there is none.
+  int64_t IntOf(const XString& path);
   /// The value at a path, as true or false.
   bool BoolOf(const XString& path);
   /// Whether the value at a path is null.
@@ -189,7 +189,8 @@ class ClsJsonObject : public _clsJsonMixin {
 
   // ---- Text. A load replaces the members of this object, for all its handles, and takes any text. ----
 
-  /// Reads JSON. A short text such as `a.json` names a file. Damaged text is read as far as it goes.
+  /// Reads JSON. A short text such as `a.json` names a file. Of a text that broke off, what came is read, and
+  /// the result is false.
   bool Load(XString&& json);
   /// Reads the JSON in a `StringBuilder`.
   bool LoadSb(ClsStringBuilder* json);
@@ -235,6 +236,7 @@ class ClsJsonObject : public _clsJsonMixin {
   JsonValue* addMember(JsonNode* object, int32_t index, const XString& name, const JsonItem& item);
   bool addAt(const char* method, int32_t index, const XString& name, const JsonItem& item);
   ClsJsonArray* newArrayInMyLayout(JsonNode* array);
+  ClsJsonObject* newObjectHandle(JsonNode* object);  // with the same delimiter
 
   const char* prefixed(const char* path);  // good until the next call, under the handle's lock
   JsonValue* findValue(JsonNode* from, const char* path, LogBase& log) const;

@@ -2,6 +2,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
+#include "core/string/number_text.h"
 #include "docs/json/cls_json_object.h"
 #include "docs/json/json_doc.h"
 
@@ -159,7 +160,7 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
     return false;
   name.trimWhitespace();
   DataBuffer bytes;
-  if (name.isEmpty() ? Kept(bytes.takeSb(text)) : bytes.appendEncoded(text.getString(), name.getString())) {
+  if (name.isEmpty() ? Kept(bytes.takeSb(text)) : bytes.appendEncoded(text.view(), name.getString())) {
     return out->AppendBinary(bytes);
   }
   frame.log.LogError("Failed to decode the value.");
@@ -167,9 +168,9 @@ bool ClsJsonObject::BytesOf(const XString& path, const XString& encoding, ClsBin
   return false;
 }
 
-int32_t ClsJsonObject::IntOf(const XString& path) {
+int64_t ClsJsonObject::IntOf(const XString& path) {
   StringBuffer text;
-  return textOf("IntOf", path, text) ? text.intValue() : 0;
+  return textOf("IntOf", path, text) ? wholePartOf(text.getString()) : 0;
 }
 
 bool ClsJsonObject::BoolOf(const XString& path) {

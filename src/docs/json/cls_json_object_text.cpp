@@ -11,6 +11,7 @@
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"
 #include "docs/json/json_writer.h"
+#include "io/staged_file.h"
 
 namespace tolvane {
 
@@ -191,7 +192,7 @@ bool ClsJsonObject::EmitWithSubs(ClsHashtable* subs, bool omitEmpty, XString& ou
 bool ClsJsonObject::WriteFile(const XString& path) {
   const LightFrame frame(*this, "WriteFile");
   StringBuffer text;
-  return emitToSb(text, frame.log) && text.saveToFile(path.getUtf8(), frame.log);
+  return emitToSb(text, frame.log) && StagedFile::saveEdited(path.getUtf8(), text.view(), frame.log);
 }
 
 }  // namespace tolvane

@@ -112,7 +112,7 @@ JsonType JsonValue::type() const {
   return text == "true" || text == "false" ? kJsonBool : text == "null" ? kJsonNull : kJsonNumber;
 }
 
-// Whether a stored text reads as it is: without escapes, and without a NUL at its end, which no text keeps.
+// Whether a stored text reads as it is: without escapes.
 [[gnu::always_inline]] static inline bool isPlain(std::string_view text) {
   constexpr size_t kBlock = sizeof(__m128i);
   static_assert(JsonValue::kReadableBehind + 1 >= kBlock);
@@ -122,7 +122,6 @@ JsonType JsonValue::type() const {
   };
   const size_t size = text.size();
   if (size == 0) return true;
-  if (text.back() == 0) return false;
   if (size <= kBlock) return (backslashesAt(0) & ((1u << size) - 1)) == 0;
   if (size <= 2 * kBlock) return (backslashesAt(0) | backslashesAt(size - kBlock)) == 0;
   return !memchr(text.data(), '\\', size);

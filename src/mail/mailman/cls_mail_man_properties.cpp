@@ -2,7 +2,7 @@
 #include <new>
 
 #include "mail/mailman/cls_mail_man.h"
-#include "text/content_coding.h"
+#include "text/decode_key.h"
 
 namespace tolvane {
 
@@ -159,7 +159,8 @@ void ClsMailMan::get_PopPasswordBase64(XString& out) {
 
 void ClsMailMan::put_PopPasswordBase64(const XString& base64) {
   SecretBytes bytes;
-  ContentCoding::decodeBase64(base64.getUtf8(), base64.getSizeUtf8(), bytes);
+  LogNull quiet;
+  if (!base64.isEmpty() && !decodeKey(base64.view(), "base64", bytes, quiet)) return;  // the old password stays
   XBurnAfterUsing password;
   const std::string_view text = bytes.view();
   password.setFromUtf8N(text.data(), std::min(text.size(), text.find('\0')));

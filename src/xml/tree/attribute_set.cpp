@@ -93,7 +93,7 @@ void AttributeSet::append(std::string_view name, std::string_view value, std::st
 void AttributeSet::updateAttribute(std::string_view name, std::string_view value) {
   const std::string harmless = nameBytesOf(name);  // quotes and brackets would be written as markup
   removeAttribute(harmless);
-  append(harmless, value, "&");
+  append(harmless, value, kEscaped);
 }
 
 bool AttributeSet::removeAttribute(std::string_view name) {

@@ -46,7 +46,7 @@ class AttributeSet {
   bool matchAttribute(const NameKey& name, bool caseSensitive, const char* pattern) const;
 
   // Bytes that no name may hold are left out, and adding puts "A" before a digit. An empty name changes nothing.
-  void addAttribute(std::string_view name, std::string_view value) { append(validName(name), value, "&"); }
+  void addAttribute(std::string_view name, std::string_view value) { append(validName(name), value, kEscaped); }
   void addStored(std::string_view name, std::string_view stored) { append(validName(name), stored, ""); }
   void updateAttribute(std::string_view name, std::string_view value);  // leaves one of that name, at the end
   bool removeAttribute(std::string_view name);                          // all of that name; false when there is none
@@ -71,6 +71,7 @@ class AttributeSet {
 
  private:
   static std::string validName(std::string_view name);
+  static constexpr std::string_view kEscaped = "&\t\n\r";  // in the values of scripts; quotes and brackets when written
   void append(std::string_view name, std::string_view value, std::string_view specials);
   void leaveSource();
   XmlText::Bookmark& bookmark();

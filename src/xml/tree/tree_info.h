@@ -27,6 +27,7 @@ class TreeInfo {
   size_t numOthers = 0;
   std::string styleSheets;  // those that were read, each followed by LF
   std::string doctype;      // likewise
+  bool isWhole = true;      // the text that was read did not break off
   bool emitBom = false;
   bool emitCompact = false;
 

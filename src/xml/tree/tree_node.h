@@ -29,6 +29,7 @@ class TreeInfo;
 struct XmlLayout {
   bool compact = false;     // otherwise an element a line, indented
   bool declaration = true;  // of a root
+  bool asciiOnly = false;   // in contents and values other letters become references; names stay
 };
 
 class TreeNode {

@@ -122,11 +122,21 @@ class XmlParser {
       if (!m_current || !readText()) break;
       readMarkup();
     }
+    if (m_document->m_root) m_document->isWhole = isWhole();
     return NodeRef(m_document->m_root ? m_document.release()->m_root : nullptr);
   }
 
  private:
   bool skip(char c) { return *m_at == c && ++m_at; }
+
+  // Elements that nobody closed are no break, as long as the root has an end tag.
+  bool isWhole() const {
+    if (!m_lastEndTag) return !m_current && m_at[-1] == '>';
+    char* const begin = skipBlanks(m_lastEndTag);
+    char* const end = skipNameBytes(begin);
+    const std::string_view name(begin, end);
+    return *skipBlanks(end) == '>' && (!m_current || name == m_document->m_root->m_tag.view());
+  }
 
   // Contents, and the tags of elements, from one known bracket to the next. Takes the same steps as the functions
   // below, which go on where something else comes.
@@ -142,6 +152,7 @@ class XmlParser {
       char* const end = const_cast<char*>(text) + m_known.next[1];
       const char kind = start[1];
       if (kind == '/') {
+        m_lastEndTag = start + 2;
         if (start > m_at) addRun({m_at, start}, false, false);
         ++m_known.next;
         m_at = end;
@@ -236,6 +247,7 @@ class XmlParser {
   }
 
   void readEndTag() {
+    m_lastEndTag = m_at + 1;
     m_at = findEither(m_at, '>', '<');
     skip('>');
     if (m_current) endElement();
@@ -398,6 +410,7 @@ class XmlParser {
   XmlBrackets m_brackets{m_at, size_t(m_end - m_at)};
   XmlBrackets::Known m_known;
   TreeNode* m_current = nullptr;  // the innermost open element
+  char* m_lastEndTag = nullptr;   // its name
   const bool m_trimContent;
 };
 

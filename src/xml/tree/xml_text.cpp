@@ -64,7 +64,8 @@ namespace {
 constexpr struct {
   char character;
   std::string_view text;
-} kEntities[] = {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}, {'\'', "&apos;"}};
+} kEntities[] = {{'&', "&amp;"},   {'<', "&lt;"},  {'>', "&gt;"},   {'"', "&quot;"},
+                 {'\'', "&apos;"}, {'\t', "&#9;"}, {'\n', "&#10;"}, {'\r', "&#13;"}};
 
 struct Reference {
   char32_t character = 0;
@@ -88,7 +89,8 @@ Reference entityOrNumberAt(std::string_view text) {
 
 Reference entityOrAsciiAt(std::string_view text) {
   const Reference found = entityOrNumberAt(text);
-  return found.character >= ' ' && found.character <= '~' ? found : Reference();
+  const bool isAscii = found.character <= '~' && (found.character >= ' ' || isTextSpace(char(found.character)));
+  return isAscii ? found : Reference();
 }
 
 // No reference is shorter than its character.

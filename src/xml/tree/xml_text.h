@@ -111,12 +111,12 @@ void lowerCaseAscii(std::string& text);
 
 inline std::string_view orEmpty(const char* text) { return text ? text : ""; }
 
-// The entity for one of & < > " and '.
+// The entity for one of & < > " and ', and for those blanks that a reader of attributes takes for a space.
 std::string_view entityFor(char c);
 void appendEscaped(std::string_view text, std::string_view specials, XmlText& out);
 
 // These decode in place and return the new size. The first gives what scripts read: it leaves numeric references as
-// they are, but for those to printable ASCII, with which a signed "1234" could be passed off as "12&#51;4".
+// they are, but for those to ASCII, with which a signed "1234" could be passed off as "12&#51;4".
 size_t decodeEntities(char* text, size_t size);
 size_t decodeEntitiesAndNumbers(char* text, size_t size);
 int32_t intValueOf(const char* stored);  // with all its references resolved

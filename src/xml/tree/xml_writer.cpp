@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <array>
 
+#include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
+#include "docs/html/html_entities.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
@@ -77,6 +79,13 @@ class XmlWriter {
     m_at += text.size();
   }
 
+  void putText(std::string_view text) {
+    if (!m_layout.asciiOnly) return put(text);
+    std::string ascii;
+    appendAsReferences(text, false, ascii);
+    put(ascii);
+  }
+
   [[gnu::noinline]] void putLong(std::string_view text) {
     flush();
     text.size() > m_pending.size() ? send(text) : put(text);
@@ -129,7 +138,7 @@ class XmlWriter {
       return endLine();
     }
     put(">");
-    if (node.hasContent()) node.m_isCdata ? writeCdata(node.storedContent()) : put(node.storedContent());
+    if (node.hasContent()) node.m_isCdata ? writeCdata(node.storedContent()) : putText(node.storedContent());
     if (node.m_firstChild) return endLine();
     writeEndTag(tag);
   }
@@ -155,7 +164,7 @@ class XmlWriter {
     for (;; ++stored) {
       const char* const plain = stored;
       while (!kEndsPlainValue[uint8_t(*stored)]) ++stored;
-      put({plain, stored});
+      putText({plain, stored});
       if (!*stored) return;
       put(*stored == '&' && beginsReference(stored) ? "&" : xml::entityFor(*stored));
     }
@@ -165,6 +174,11 @@ class XmlWriter {
   void writeCdata(std::string_view content) {
     std::string plain;
     if (content.find(kCdataEnd) != std::string_view::npos) content = plain = withoutCdataSections(content);
+    if (m_layout.asciiOnly && !is7bit(content.data(), content.size())) {  // a section can hold no references
+      StringBuffer text(content);
+      text.escapeXmlChars();
+      return putText(text.view());
+    }
     for (bool more = true; more;) {
       const size_t end = content.find(kCdataEnd);
       more = end != std::string_view::npos;

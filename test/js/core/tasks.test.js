@@ -145,6 +145,7 @@ test('what is cancelled before its turn never begins', async () => {
   assert.ok(canceled.Status === 'queued' && canceled.Live && canceled.Cancel());
   assert.ok((await end).Status === 'canceled' && /canceled before/.test(canceled.ResultErrorText) && running.Live);
   assert.ok(chain.Cancel());
+  while (running.Status !== 'running') await new Promise(setImmediate);
   probe.AbortCurrent = true;
   await Promise.all(ends);
   assert.deepStrictEqual([running.Status, next.Status, chained.Status === 'completed'], ['aborted', 'canceled', false]);

@@ -17,8 +17,10 @@ function load(text, settings = {}) {
 test('lines fall into cells', () => {
   for (const [text, settings, expected] of [
     ['', {}, []],
-    ['a,"b,c",d\r\n"say ""hi""",ab"c,d"e', {}, [['a', 'b,c', 'd'], ['say "hi"', 'abc,de']]],
-    ['a;b,c', {}, [['a;b', 'c']]],
+    ['a,"b,c",d\r\n"say ""hi""",ab"c,d"e', {}, [['a', 'b,c', 'd'], ['say "hi"', 'ab"c', 'd"e']]],
+    ['a;b,c', {}, [['a', 'b,c']]],
+    ['Brot;1,50\nMilch;0,99', {}, [['Brot', '1,50'], ['Milch', '0,99']]],
+    ['Rohr 3/4",2\nx, "3,4"', {}, [['Rohr 3/4"', '2'], ['x', ' 3,4']]],
     ['a;b;c,d', {}, [['a', 'b', 'c,d']]],
     ['1,"a; b; c"', {}, [['1', 'a; b; c']]],
     ['a;b', { Delimiter: ',' }, [['a;b']]],
@@ -51,11 +53,11 @@ test('editing leaves all other text as it was', () => {
   assert.match(csv.LastErrorText, /Column not found/);
 });
 
-test('a backslash in a value swallows no quote and no delimiter', () => {
+test('values with a backslash read back as they are', () => {
   const csv = load('a,b,c', { EscapeBackslash: true });
   must(csv, 'SetCell', 0, 0, 'x\\');
   must(csv, 'SetCell', 0, 1, 'y\\"\\\\');
-  assert.deepEqual(cells(csv), [['x\\', 'y\\"\\', 'c']]);
+  assert.deepEqual(cells(csv), [['x\\', 'y\\"\\\\', 'c']]);
 });
 
 test('sorting', () => {
@@ -96,21 +98,26 @@ test('filtering rows and reading names beside values are linear', () => {
 
 test('files and charsets', () => {
   const csv = new tolvane.Csv();
-  for (const [bytes, charset] of [
-    [Buffer.from('é;b'), 'ANSI'],
-    [Buffer.from('é;b', 'latin1'), 'ANSI'],
-    [Buffer.from('\uFEFFé;b', 'utf16le'), 'windows-1251'],
-    [Buffer.from('é;b', 'latin1'), 'iso-8859-1'],
+  for (const [text, encoding, charset] of [
+    ['é;b\r\n', 'utf8', 'ANSI'],
+    ['\uFEFFé;b\r\n', 'utf8', 'ANSI'],
+    ['é;b\r\n', 'latin1', 'ANSI'],
+    ['\uFEFFé;b\r\n', 'utf16le', 'windows-1251'],
+    ['é;b\r\n', 'latin1', 'iso-8859-1'],
   ]) {
-    must(csv, 'LoadFile2', dir('in.csv', bytes), charset);
+    must(csv, 'LoadFile2', dir('in.csv', Buffer.from(text, encoding)), charset);
     assert.deepEqual([csv.Delimiter, cells(csv)], [';', [['é', 'b']]]);
+    must(csv, 'SaveFile', dir('out.csv'));
+    assert.equal(fs.readFileSync(dir('out.csv'), encoding), text);
   }
+  must(csv, 'SetCell', 0, 1, '王'); // which Latin-1 lacks
+  must(csv, 'SaveFile', dir('out.csv'));
+  assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), '\uFEFFé;王\r\n');
+
   const tie = load('a,"b;c"\n1,2');
   assert.deepEqual([tie.Delimiter, cells(tie)], [',', [['a', 'b;c'], ['1', '2']]]);
-  must(csv, 'SaveFile', dir('out.csv'));
-  assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), 'é;b\r\n');
-  must(csv, 'SaveFile2', dir('out.csv'), 'windows-1252');
-  assert.equal(fs.readFileSync(dir('out.csv'), 'latin1'), 'é;b\r\n');
+  must(csv, 'SaveFile2', dir('out.csv'), 'utf-8');
+  assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), 'é;王\r\n');
   assert.deepEqual([csv.LoadFile2(dir('in.csv'), 'no such charset'), csv.NumRows], [false, 0]);
   assert.equal(csv.LoadFile(dir('missing')), false);
 });

@@ -40,7 +40,7 @@ test('HtmlToXml writes an indented document', () => {
 test('HtmlToXml closes what pages leave open', () => {
   for (const [html, tree] of [
     ['only text', '[only text]'],
-    ['lost<p>a<p>b', '<p>[a]</p><p>[b]</p>'],
+    ['first<p>a<p>b', '[first]<p>[a]</p><p>[b]</p>'],
     ['<table><td>a<td>b<tr><td>c</table>d', '<table><tr><td>[a]</td><td>[b]</td></tr><tr><td>[c]</td></tr></table>[d]'],
     ['<table><thead><tr><th>a<th>b<tbody><tr><th>c</tr><tr><td>d</table>',
       '<table><thead><tr><th>[a]</th><th>[b]</th></tr></thead><tbody><tr><th>[c]</th></tr><tr><td>[d]</td></tr></tbody></table>'],
@@ -69,7 +69,7 @@ test('HtmlToXml makes any markup well-formed', () => {
     ['<1st 2=\\"a\\" t="&eacute;&x=\r\n1"/>', '<A1st A2="a" t="é&amp;x= 1"/>'],
     ['<?xml version="1.0"?><!doctype html><![if x]>a<!-- b&c -->', '<doctype>html</doctype><comment>[if x]</comment>[a]<comment><![CDATA[b&c]]></comment>'],
     ['<script>a<b]]></SCRIPT ><style><!--x--></style>', '<script>[<![CDATA[a<b]]]]><![CDATA[>]]>]</script><style><![CDATA[<!--x-->]]></style>'],
-    ['<p>&amp;lt;&euro;&#65 &#x1F600;&#151;&#xD800;&#;&AMP;&hellip;&#1;', '<p>[&amp;lt;€A 😀—&amp;#xD800;&amp;#;&amp;AMP;&amp;hellip; ]</p>'],
+    ['<p>&amp;lt;&euro;&#65 &#x1F600;&#151;&#xD800;&#;&AMP;&hellip;&alpha;&#1;', '<p>[&amp;lt;€A 😀—&amp;#xD800;&amp;#;&amp;AMP;…α ]</p>'],
   ]) {
     assert.strictEqual(treeOf(html), tree);
   }
@@ -124,7 +124,7 @@ test('HtmlToText lays a page out', () => {
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
     ['a&#0;b &amp; c', 'ab & c'],
-    ['&hellip;', '&hellip;', { DecodeHtmlEntities: false }],
+    ['&rarr;', '&rarr;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
     ['<a href=u>c</a> d', 'c <u> d', { RightMargin: 0 }],
     ['<a href=u>c</a> d', 'c d', { SuppressLinks: true }],

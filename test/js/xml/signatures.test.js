@@ -84,7 +84,6 @@ test('forgeries are refused', async (t) => {
     ...['<Pay/>', 'text', '</Pay>', '<!DOCTYPE a>'].map((text) => [`${text} at the end`, byId + text, malformed]),
     ...['<Pay a=""', 'Pay "><Pay/>"', 'Pay [<!ELEMENT a <Pay/>]', 'Pay [<!ELEMENT a "><Pay/>">]']
       .map((text) => [`DOCTYPE ${text}`, `<!DOCTYPE ${text}>${byId}`, /DOCTYPE is malformed/]),
-    ['no end', byId.replace('</Pay>', ''), malformed],
   ];
   for (const [name, xml, reason, settings = { key: 'rsa' }] of forgeries) {
     await t.test(name, () => {
@@ -94,6 +93,10 @@ test('forgeries are refused', async (t) => {
       else assert.match(dsig.LastErrorText, reason);
     });
   }
+});
+
+test('a document that broke off is no signed one', () => {
+  assert.strictEqual(new tolvane.XmlDSig().LoadSignature(byId.replace('</Pay>', '')), false);
 });
 
 test('where a text may change without harm, a script still reads what was signed', () => {

@@ -11,11 +11,17 @@ const { Xml, BinData, Hashtable, StringBuilder } = tolvane;
 const dir = scratch();
 const equal = assert.strictEqual;
 
-function load(text, trim = true) {
+// What is left of a text that broke off stands in the object too.
+function read(text, trim = true) {
   const xml = new Xml();
-  must(xml, 'LoadXml2', text, trim);
+  xml.LoadXml2(text, trim);
   xml.EmitCompact = true;
   xml.EmitXmlDecl = false;
+  return xml;
+}
+function load(text, trim) {
+  const xml = read(text, trim);
+  assert.ok(xml.LastMethodSuccess, xml.LastErrorText);
   return xml;
 }
 const tags = (xml) => Array.from({ length: xml.NumChildren }, (_, i) => xml.GetChildTag(i)).join(' ');
@@ -36,8 +42,15 @@ test('what is read is written back in its normal form', () => {
     ['<a><b x="cut', '<a><b x="cut"/></a>'],
     ['<><b', '<nothing/>'],
   ]) {
-    equal(load(text, trim).GetXml(), written, text);
+    equal(read(text, trim).GetXml(), written, text);
   }
+});
+
+test('a text that broke off is told', () => {
+  for (const text of ['<a>', '<a><b>', '<a><b></b>', '<a b="1', '<a>x<!-- </a>', '<a><![CDATA[</a>', '<a></a']) {
+    assert.deepStrictEqual([read(text).LastMethodSuccess, read(text).Tag], [false, 'a'], text);
+  }
+  for (const text of ['<a/>', '<a><br></a>', '<a></a>\n<!-- -->', '<a><b></a >', '<a></a>text']) load(text);
 });
 
 test('indented output, the declaration, and CDATA that holds its own end', () => {
@@ -151,7 +164,7 @@ test('edits in place', () => {
     [(x) => x.RemoveAllAttributes() && x.UpdateAttribute('1="1"><b c', 'v'), `<r 11bc="v">${children}</r>`],
     [(x) => x.Scrub('AttrTrimEnds,attrtriminside lowercaseattrs ContentTrimInside lowercasetags'), '<r x="1" y="a b" x="2"><a>5</a><b>s t</b><a/></r>'],
     [(x) => x.PruneAttribute('x') + x.PruneTag('a'), '<r Y=" a  b "><B>s\tt</B></r>'],
-    [(x) => { x.RemoveAllAttributes(); x.RemoveChild('B'); x.AddToChildContent('a', 2147483647); }, '<r><a>-2147483644</a><a/></r>'],
+    [(x) => { x.RemoveAllAttributes(); x.RemoveChild('B'); x.AddToChildContent('a', 2147483647); }, '<r><a>2147483652</a><a/></r>'],
     [(x) => { x.Copy(x.GetChild(0)); x.AppendToContent('<'); x.RemoveAllChildren(); x.TagNsPrefix = 'n'; }, '<n:a>5&lt;</n:a>'],
     [(x) => { x.RemoveAllAttributes(); x.NewChildAfter(0, 'n', ''); x.NewChildBefore(-3, 'm', ''); x.RemoveChildWithContent('5'); }, '<r><m/><n/><B>s\tt</B><a/></r>'],
     [(x) => { x.Clear(); x.AddStyleSheet(' <?s a="1"?>'); x.AddStyleSheet('<?s a="2"?>'); x.RemoveStyleSheet('a', '1'); }, '<?s a="2"?>\r\n<unnamed/>\r\n'],
@@ -252,18 +265,18 @@ test('a Hashtable comes back from its XML', () => {
 });
 
 test('hostile documents', () => {
-  const deep = load('<a>'.repeat(1e6) + 'x');
+  const deep = read('<a>'.repeat(1e6) + 'x');
   equal(deep.GetXml().length, 7e6 + 1);
   equal(deep.SearchAllForContent(deep, 'x').TagPath.length, 2 * (1e6 - 1) - 1);
   equal(deep.FirstChild().PruneTag('a'), 1);
 
-  const wide = load(`<a${' x="1"'.repeat(2e5)}${' y'.repeat(2e5)}>`);
+  const wide = read(`<a${' x="1"'.repeat(2e5)}${' y'.repeat(2e5)}>`);
   let names = '';
   for (let i = 0; i < wide.NumAttributes; i++) names += wide.GetAttributeName(i);
   equal(names, 'x'.repeat(2e5) + 'y'.repeat(2e5));
   wide.UpdateAttribute('y', '2');
   assert.deepStrictEqual([wide.NumAttributes, ...[2e5 + 1, 2e5, 99].map((i) => wide.GetAttributeValue(i))], [2e5 + 1, null, '2', '1']);
-  equal(load(`<a>${'x<b/>y<!---->'.repeat(2e5)}`).Content, 'x y'.repeat(2e5));
+  equal(read(`<a>${'x<b/>y<!---->'.repeat(2e5)}`).Content, 'x y'.repeat(2e5));
 
   const secret = dir('secret', 'secret');
   const bomb = Array.from({ length: 30 }, (_, i) => `<!ENTITY e${i} "&e${i + 1};&e${i + 1};">`).join('');
@@ -274,7 +287,7 @@ test('whatever is cut off or damaged, the elements that were read are written so
   const text = '<r a="1&amp;" b=\'<\'>t<!-- c --><p:e f="g"/><![CDATA[<x>]]><?p ?><h>&lt;</h></r>';
   for (let i = 3; i < text.length; i++) {
     for (const rest of ['', ...[...'<>/"\'=&!?] \x01'].map((c) => c + text.slice(i + 1))]) {
-      const written = load(text.slice(0, i) + rest).GetXml();
+      const written = read(text.slice(0, i) + rest).GetXml();
       if (!written.includes('<!-')) equal(load(written).GetXml(), written); // "!" is allowed in tags
     }
   }
