@@ -987,8 +987,8 @@ export class Compression extends ReportingObject {
 }
 
 /**
- * Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
- * `ENC` take or give encoded text: see `EncodingMode`.
+ * Encrypts, hashes, signs and encodes. Set the algorithm first: under a name that is not known nothing is
+ * encrypted, hashed or signed. Names ending in `ENC` take or give encoded text: see `EncodingMode`.
  * - Give every message an `IV` of its own (`RandomizeIV`). One that was never set is all zeros, in GCM too, and a
  *   `SecretKey` that is too short is filled with zeros.
  * - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
@@ -1000,7 +1000,6 @@ export class Compression extends ReportingObject {
  *   piece, also when there is only one.
  * - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
  *   message could be opened.
- * - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
  */
 export class Crypt2 extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
@@ -1019,18 +1018,21 @@ export class Crypt2 extends ReportingObject {
   CadesSigPolicyUri: string;
   /** The charset of texts that are encrypted, hashed or signed: `ansi`, which is UTF-8, at first. */
   Charset: string;
-  /** `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `aead`; any other name is `ecb`. */
+  /**
+   * `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `ecb`, and `aead` for ChaCha20. Under any other name data is
+   * only decrypted, as `ecb`.
+   */
   CipherMode: string;
   /**
    * `aes`, as at first, `chacha20`, `twofish`, `blowfish2`, `3des`, `des`, `rc2`, `arc4`; `pbes1` and `pbes2` take
-   * a password, `pki` certificates. An unknown name is `aes`.
+   * a password, `pki` certificates. Under an unknown name data is only decrypted, as `aes`.
    */
   CryptAlgorithm: string;
   /** How bytes look as text in methods ending in `ENC`: `base64`, as at first, `hex`, `base64url` and others. */
   EncodingMode: string;
   /** The next call begins new data. For data in pieces, set it to false after the first one. */
   FirstChunk: boolean;
-  /** `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name. */
+  /** `sha256`, `sha384`, `sha512`, `md5` and others; `sha1` at first. */
   HashAlgorithm: string;
   /** The rounds of the hash HAVAL, 3 to 5. */
   HavalRounds: number;
@@ -1095,7 +1097,7 @@ export class Crypt2 extends ReportingObject {
   AesKeyWrap(kek: string, keyData: string, encoding: string): string | null;
   /** The bcrypt hash of a password, for storing. */
   BCryptHash(password: string): string | null;
-  /** Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`. */
+  /** Whether a password fits a bcrypt hash, also one that PHP or htpasswd has made. */
   BCryptVerify(password: string, hash: string): boolean;
   /** The text that bytes mean in the given charset. */
   BytesToString(data: Buffer | ArrayBufferView, charset: string): string | null;
@@ -4477,7 +4479,7 @@ export class JavaKeyStore extends LoggingObject {
   ToJwkSet(password: string, out: StringBuilder): boolean;
   /** The keys that the password opens, with their certificates, as `Pem`. */
   ToPem(password: string): Pem | null;
-  /** The keys that the password opens, with their certificates, as `Pfx`. */
+  /** The private keys with their certificates, as `Pfx`. The password has to open all of them. */
   ToPfx(password: string): Pfx | null;
   /** Looks for issuers in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;

@@ -30,8 +30,8 @@ class ClsStringBuilder;
 class ClsXmlCertVault;
 class ProgressEvent;
 
-/// Encrypts, hashes, signs and encodes. Set the algorithm first; an unknown name is seldom an error. Names ending in
-/// `ENC` take or give encoded text: see `EncodingMode`.
+/// Encrypts, hashes, signs and encodes. Set the algorithm first: under a name that is not known nothing is encrypted,
+/// hashed or signed. Names ending in `ENC` take or give encoded text: see `EncodingMode`.
 /// - Give every message an `IV` of its own (`RandomizeIV`). One that was never set is all zeros, in GCM too, and a
 ///   `SecretKey` that is too short is filled with zeros.
 /// - CBC and ECB data that is decrypted with a wrong key gives garbage, not a failure: use GCM where that matters.
@@ -42,7 +42,6 @@ class ProgressEvent;
 ///   also when there is only one.
 /// - An envelope does not prove that its content is unaltered: sign it as well, and don't tell a sender whether his
 ///   message could be opened.
-/// - `BCryptVerify` takes hashes that begin with `$2a$` or `$2b$`: change `$2y$` to the second.
 class ClsCrypt2 : public ClsFileHelpers,
                   public _clsEncode,
                   public _clsCades,
@@ -61,13 +60,14 @@ class ClsCrypt2 : public ClsFileHelpers,
   /// The charset of texts that are encrypted, hashed or signed: `ansi`, which is UTF-8, at first.
   void get_Charset(XString& out);
   void put_Charset(const XString& name);
-  /// `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `aead`; any other name is `ecb`.
+  /// `cbc`, as at first, `gcm`, `ctr`, `cfb`, `ofb`, `ecb`, and `aead` for ChaCha20. Under any other name data is only
+  /// decrypted, as `ecb`.
   void get_CipherMode(XString& out);
   void put_CipherMode(const XString& name);
-  // "aes" at first and for unknown names, "twofish", "blowfish2", "des", "3des", "rc2", "arc4", "chacha20", "none";
+  // "aes" at first, "twofish", "blowfish2", "des", "3des", "rc2", "arc4", "chacha20", "none";
   // "pbes1" and "pbes2" take PbesPassword, and "pki" certificates.
   /// `aes`, as at first, `chacha20`, `twofish`, `blowfish2`, `3des`, `des`, `rc2`, `arc4`; `pbes1` and `pbes2` take a
-  /// password, `pki` certificates. An unknown name is `aes`.
+  /// password, `pki` certificates. Under an unknown name data is only decrypted, as `aes`.
   void get_CryptAlgorithm(XString& out);
   void put_CryptAlgorithm(const XString& name);
   /// The next call begins new data. For data in pieces, set it to false after the first one.
@@ -76,7 +76,7 @@ class ClsCrypt2 : public ClsFileHelpers,
     m_firstChunk = on;
     m_hasPieces = true;
   }
-  /// `sha256`, `sha384`, `sha512`, `md5` and others. It is `sha1` at first, and after an unknown name.
+  /// `sha256`, `sha384`, `sha512`, `md5` and others; `sha1` at first.
   void get_HashAlgorithm(XString& out) const;
   void put_HashAlgorithm(const XString& name);
   /// The rounds of the hash HAVAL, 3 to 5.
@@ -329,7 +329,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool AesKeyUnwrap(const XString& kek, const XString& wrapped, const XString& encoding, XString& out);
   /// The bcrypt hash of a password, for storing.
   bool BCryptHash(const XString& password, XString& out);
-  /// Whether a password fits a bcrypt hash that begins with `$2a$` or `$2b$`.
+  /// Whether a password fits a bcrypt hash, also one that PHP or htpasswd has made.
   bool BCryptVerify(const XString& password, const XString& hash);
   /// So many random bytes as encoded text.
   bool GenRandomBytesENC(int32_t count, XString& out);

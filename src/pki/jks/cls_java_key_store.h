@@ -103,7 +103,7 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   bool ToJwkSet(const XString& password, ClsStringBuilder* out);
   /// The keys that the password opens, with their certificates, as `Pem`.
   ClsPem* ToPem(const XString& password);
-  /// The keys that the password opens, with their certificates, as `Pfx`.
+  /// The private keys with their certificates, as `Pfx`. The password has to open all of them.
   ClsPfx* ToPfx(const XString& password);
   /// Looks for issuers in a vault.
   bool UseCertVault(ClsXmlCertVault* vault);
