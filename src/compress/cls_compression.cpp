@@ -276,7 +276,7 @@ bool ClsCompression::runStream(const char* method, Way way, ClsStream* stream, P
   MethodFrame frame(*this, method);
   if (!checkObjectArg(stream, m_log)) return false;
   frame.quiet();  // until the work has begun
-  if (!stream->startRunning()) return refuse("Stream already running.", m_log);
+  if (!stream->startRunning(m_log)) return false;
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, std::max<int64_t>(stream->get_Length(), 0));
   _qxIoParams io(progress.getPm());
   stream->prepareStreamBufs();

@@ -55,10 +55,8 @@ void ClsStream::get_SinkFile(XString& out) {
 
 void ClsStream::put_SinkFile(const XString& path) {
   CritSecExitor lock(this);
-  if (m_sinkPath.equalsX(path)) return;
-  m_sinkFile = nullptr;  // the next write goes to the new file
-  m_sinkPath.copyFromX(path);
-  m_hasText = false;
+  const bool isSame = m_sinkPath.equalsX(path);
+  if (!isSame || (m_sinkClosed && !path.isEmpty())) beginNewSink(path);
 }
 
 void ClsStream::get_SourceFile(XString& out) {
@@ -68,16 +66,17 @@ void ClsStream::get_SourceFile(XString& out) {
 
 void ClsStream::put_SourceFile(const XString& path) {
   CritSecExitor lock(this);
-  if (m_sourceFile && !m_sourcePath.equalsX(path)) dropSource();
-  m_sourcePath.copyFromX(path);
+  if (!path.isEmpty() || !m_sourcePath.isEmpty()) beginNewSource(path);
 }
 
 void ClsStream::put_SourceFilePart(int32_t index) {
-  if (index >= 0) m_sourcePart = index;
+  CritSecExitor lock(this);
+  if (index >= 0 && m_sourcePart.exchange(index) != index && !m_sourcePath.isEmpty()) beginNewSource(m_sourcePath);
 }
 
 void ClsStream::put_SourceFilePartSize(int32_t size) {
-  if (size >= 0) m_sourcePartSize = size;
+  CritSecExitor lock(this);
+  if (size >= 0 && m_sourcePartSize.exchange(size) != size && !m_sourcePath.isEmpty()) beginNewSource(m_sourcePath);
 }
 
 void ClsStream::get_StringCharset(XString& out) {
@@ -114,13 +113,13 @@ bool ClsStream::readText(XString& out, StreamFrame& frame) {
   size_t whole = 0;
   for (bool ended = false; whole == 0 && !ended;) {
     if (!readOnce(bytes, frame)) {
-      m_readAhead.appendDb(bytes);
+      getReadAheadBuffer()->appendDb(bytes);
       return false;
     }
     ended = get_EndOfStream() || m_readFailReason == kEnded || bytes.isEmpty();
     whole = ended ? bytes.getSize() : sizeOfWholeCharacters(m_codePage, bytes.getData(), bytes.getSize());
   }
-  m_readAhead.append(bytes.getDataAt(whole), bytes.getSize() - whole);
+  getReadAheadBuffer()->append(bytes.getDataAt(whole), bytes.getSize() - whole);
   bytes.setDataSize(whole);
   return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
 }
@@ -171,7 +170,7 @@ bool ClsStream::ReadNBytesENC(uint32_t n, const XString& encoding, XString& out,
   StreamFrame frame(*this, "ReadNBytesENC", events);
   DataBuffer bytes;
   if (readExactly(n, bytes, frame)) return frame.done(encode(bytes, encoding, out, frame.log));
-  m_readAhead.appendDb(bytes);  // the script gets null, so they are still to be read
+  getReadAheadBuffer()->appendDb(bytes);  // the script gets null, so they are still to be read
   return false;
 }
 
@@ -291,10 +290,8 @@ bool ClsStream::RunStream(ProgressEvent* events) {
   StreamFrame frame(*this, "RunStream", events, std::max<int64_t>(get_Length(), m_sourceBytes));
   const LendableLock lendable(m_runLock);
   CritSecExitor oneRun(&m_runLock);
-  if (!startRunning()) return refuse("Stream is already running.", frame.log);
-  const bool pumped = pump(frame.io, frame.log);
-  const bool ok = closeSinkSide(frame.log) && pumped;
-  m_running = false;
+  if (!startRunning(frame.log)) return false;
+  const bool ok = endRun(pump(frame.io, frame.log), frame.io, frame.log);
   if (ok) frame.progress.consumeRemaining(frame.log);
   return frame.done(ok);
 }

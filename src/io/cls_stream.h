@@ -146,7 +146,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // A task or a chain that will run the stream is on its way. From now on all but the tasks of that chain stand
   // outside, until Reset if the chain ends early: what the script writes must never reach the sink untreated.
   void announceRun(int32_t runId);
-  bool startRunning();       // false when it runs already. It goes on running until Reset
+  bool startRunning(LogBase& log);  // false when it runs already, or has used up its source
   void prepareStreamBufs();  // an end that is neither a file nor a buffer becomes a buffer, for the script to use
   bool hasSourceConfigured();
   bool hasSinkConfigured();
@@ -175,7 +175,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool _readSourceDb(DataBuffer& out, bool& ended, _qxIoParams& io, uint32_t maxBytes, MaxWait maxWait,
                      LogBase& log) override;
   bool endOfStream() override { return get_EndOfStream(); }
-  DataBufferView* getReadAheadBuffer() override { return &m_readAhead; }
+  DataBufferView* getReadAheadBuffer() override { return scriptDrainsSink() ? &m_sinkAhead : &m_sourceAhead; }
   bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& ended, _qxIoParams& io,
                         LogBase& log) override;
   bool isConnectedForMatch(LogBase&) override { return true; }
@@ -193,10 +193,12 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   SinkFile openSinkFile(LogBase& log);
   Buffer ensureSourceBuf();
   Buffer ensureOwnSinkBuf();
+  void beginNewSource(const XString& path);
+  void beginFileAgain();
+  void beginNewSink(const XString& path);
   void dropSource();
   void dropSink();
-  void handBackReadAhead();
-  bool takeHandedBack(DataBuffer& out);
+  bool takeSourceAhead(DataBuffer& out);
   bool setSource(DataBuffer& bytes);
   bool isRunningOrAboutTo();
   bool scriptDrainsSink();
@@ -240,9 +242,9 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::atomic<int64_t> m_sourceBytes{0};  // that were set as a whole
   std::atomic<bool> m_hasOpenFile{false};
   std::atomic<bool> m_hasText{false};  // was written to this sink
-  DataBufferView m_readAhead;
-  DataBufferView m_handedBack;  // what a script had read ahead before the run
-  TolvaneCritSec m_runLock;     // held by RunStream, and never taken with the object's lock held
+  // What a script has read of an end and not used. It comes first for whoever reads that end next, a run too.
+  DataBufferView m_sourceAhead, m_sinkAhead;
+  TolvaneCritSec m_runLock;  // held by RunStream, and never taken with the object's lock held
 
   // Under the object's lock.
   XString m_sourcePath, m_sinkPath, m_stringCharset;
@@ -252,6 +254,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   int64_t m_fedBytes = 0;    // written into the source, and counted as received before they are read
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run
   bool m_sinkClosed = false;
+  bool m_hasRun = false;  // with this source
   bool m_engineOutput = false;
   bool m_closedByEngine = false;
 };

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/call/cls_task.h"
+#include "core/log/refuse.h"
 #include "io/cls_stream.h"
 #include "io/file_sys.h"
 #include "io/stream_buf.h"
@@ -36,7 +37,7 @@ static FileRange rangeOfPart(int64_t fileSize, int64_t index, int64_t partSize) 
 
 int64_t ClsStream::get_Length() {
   CritSecExitor lock(this);
-  if (m_sourceFile) return m_sourceFile->remaining;
+  if (m_sourceFile) return m_sourceFile->remaining + m_sourceAhead.getViewSize();
   FileStatus file;
   if (m_sourcePath.isEmpty() || !FileSys::status(m_sourcePath.getUtf8(), file) || file.kind != FileKind::File)
     return m_length;
@@ -90,6 +91,32 @@ ClsStream::Buffer ClsStream::ensureOwnSinkBuf() {
   return m_sink;
 }
 
+// Whatever becomes the source, nothing of the one before is left: neither bytes nor its end, nor what a run made of it.
+void ClsStream::beginNewSource(const XString& path) {
+  dropSource();
+  m_sourcePath.copyFromX(path);
+  if (m_running) return;
+  if (std::exchange(m_hasRun, false) && (!m_sink || m_sinkIsOwn)) m_sinkClosed = m_writeClosed = false;
+  if (isRunningOrAboutTo()) return;  // a script may be waiting at the other end
+  if (m_sinkIsOwn) dropSink();
+  m_engineOutput = false;
+}
+
+// A second run needs a new source, unless it can read the same file again.
+void ClsStream::beginFileAgain() {
+  if (m_hasRun && !m_running && !m_sourcePath.isEmpty()) beginNewSource(m_sourcePath);
+}
+
+// The next write goes there, also when the sink before was closed.
+void ClsStream::beginNewSink(const XString& path) {
+  m_sinkFile = nullptr;
+  m_sinkPath.copyFromX(path);
+  m_hasText = false;
+  if (isRunningOrAboutTo()) return;  // a script may be waiting for what comes out
+  dropSink();
+  m_sinkClosed = m_writeClosed = false;
+}
+
 void ClsStream::dropSource() {
   m_source = nullptr;
   m_sourceFile = nullptr;
@@ -97,29 +124,21 @@ void ClsStream::dropSource() {
   m_hasOpenFile = m_sinkFile != nullptr;
   m_sourceEnded = false;
   m_fedBytes = 0;
-  m_handedBack.clear();
-  if (!scriptDrainsSink()) m_readAhead.clear();
+  m_sourceAhead.clear();
 }
 
-// A script may have begun to read what a run then goes on with: the lines of a header, for instance.
-void ClsStream::handBackReadAhead() {
+bool ClsStream::takeSourceAhead(DataBuffer& out) {
   CritSecExitor lock(this);
-  const uint32_t n = m_readAhead.getViewSize();
-  if (n == 0 || scriptDrainsSink()) return;  // or it came from a run
-  if (m_handedBack.append(m_readAhead.getViewData(), n)) m_readAhead.clear();
-}
-
-bool ClsStream::takeHandedBack(DataBuffer& out) {
-  CritSecExitor lock(this);
-  const uint32_t n = m_handedBack.getViewSize();
+  const uint32_t n = m_sourceAhead.getViewSize();
   uint8_t* const space = n > 0 ? out.getAppendPtr(n) : nullptr;
-  if (!space || !m_handedBack.takeNBytesP(n, space)) return false;
+  if (!space || !m_sourceAhead.takeNBytesP(n, space)) return false;
   out.addToSize(n);
   return true;
 }
 
 void ClsStream::announceRun(int32_t runId) {
-  handBackReadAhead();
+  CritSecExitor lock(this);
+  beginFileAgain();
   m_announcedRunId = runId;
 }
 
@@ -127,12 +146,15 @@ void ClsStream::dropSink() {
   m_sink = nullptr;
   m_sinkFile = nullptr;
   m_sinkIsOwn = false;
+  m_sinkAhead.clear();
 }
 
 bool ClsStream::setSource(DataBuffer& bytes) {
   CritSecExitor lock(this);
-  if (!m_running) dropSource();  // an engine may be waiting at the buffer that there is
-  m_sourcePath.clear();
+  if (m_running)
+    m_sourcePath.clear();  // an engine may be waiting at the buffer that there is
+  else
+    beginNewSource({});
   m_sourceBytes += bytes.getSize();
   return ensureSourceBuf()->writeLast(bytes);
 }
@@ -148,8 +170,7 @@ bool ClsStream::SetSourceStream(ClsStream* writer) {
     writer->m_sink = shared;
   }
   MethodFrame frame(*this, "SetSourceStream");
-  dropSource();
-  m_sourcePath.clear();
+  beginNewSource({});
   m_source = shared;
   return frame.done(true);
 }
@@ -158,22 +179,20 @@ bool ClsStream::SetSinkStream(ClsStream* reader) {
   Buffer shared;
   {
     CritSecExitor lock(reader);
+    if (!reader->m_running) reader->beginNewSource({});
     shared = reader->ensureSourceBuf();
-    reader->m_sourceFile = nullptr;
-    reader->m_sourcePath.clear();
   }
   MethodFrame frame(*this, "SetSinkStream");
-  dropSink();
-  m_sinkPath.clear();
+  beginNewSink({});
   m_sink = shared;
-  m_hasText = false;
+  m_sinkIsOwn = false;
   return frame.done(true);
 }
 
 void ClsStream::Reset() {
   CritSecExitor notRunning(&m_runLock);
   MethodFrame frame(*this, "Reset");
-  m_running = m_writeClosed = m_sinkClosed = m_hasText = false;
+  m_running = m_writeClosed = m_sinkClosed = m_hasText = m_hasRun = m_engineOutput = false;
   m_announcedRunId = 0;
   dropSink();
   dropSource();
@@ -201,10 +220,7 @@ void ClsStream::releaseSourceFile() {
 
 bool ClsStream::beginSource() {
   CritSecExitor lock(this);
-  if (m_sourcePath.isEmpty()) {
-    handBackReadAhead();
-    return !m_sourceEnded || m_handedBack.getViewSize() > 0;
-  }
+  if (m_sourcePath.isEmpty()) return !m_sourceEnded || m_sourceAhead.getViewSize() > 0;
   dropSource();
   return true;
 }
@@ -220,16 +236,20 @@ bool ClsStream::closeSinkSide(LogBase& log) {
 
 // ---- who stands at which end ----
 
-bool ClsStream::startRunning() {
+bool ClsStream::startRunning(LogBase& log) {
   CritSecExitor lock(this);
-  if (!m_running) handBackReadAhead();
   m_announcedRunId = 0;
-  return !m_running.exchange(true);
+  if (m_running) return refuse("Stream already running.", log);
+  beginFileAgain();
+  if (m_hasRun) return refuse("The stream has ended: it needs a new source, or Reset.", log);
+  return m_running = m_hasRun = true;
 }
 
 bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
   ok = ok && (isSinkClosed() || writeToSink("", 0, io, log));
-  return closeSinkSide(log) && ok;
+  ok = closeSinkSide(log) && ok;
+  m_running = false;
+  return ok;
 }
 
 bool ClsStream::isRunningOrAboutTo() {
@@ -280,13 +300,13 @@ bool ClsStream::scriptFeedsSource() {
 bool ClsStream::get_DataAvailable() {
   CritSecExitor lock(this);
   const Buffer& buffer = scriptDrainsSink() || (m_engineOutput && hasSinkConfigured()) ? m_sink : m_source;
-  return m_readAhead.getViewSize() > 0 || (buffer && buffer->hasUnreadData());
+  return getReadAheadBuffer()->getViewSize() > 0 || (buffer && buffer->hasUnreadData());
 }
 
 // Never true while the script has something left to read.
 bool ClsStream::get_EndOfStream() {
   CritSecExitor lock(this);
-  if (m_readAhead.getViewSize() > 0) return false;
+  if (getReadAheadBuffer()->getViewSize() > 0) return false;
   if (scriptDrainsSink()) return m_sinkClosed && !(m_sinkIsOwn && m_sink->hasUnreadData());
   if (m_engineOutput && hasSinkConfigured()) return m_sinkClosed;
   if (m_engineOutput && m_sourcePath.isEmpty()) return !m_source || m_source->isAtEnd();
@@ -390,7 +410,7 @@ bool ClsStream::readSourceChunk(DataBuffer& out, bool& ended, _qxIoParams& io, L
 }
 
 bool ClsStream::readSourceChunk(DataBuffer& out, MaxWait maxWait, bool& ended, _qxIoParams& io, LogBase& log) {
-  const bool hasMore = takeHandedBack(out);
+  const bool hasMore = takeSourceAhead(out);
   ended = m_sourceEnded;
   if (ended || hasMore) return true;
   const uint32_t before = out.getSize();
@@ -444,12 +464,13 @@ bool ClsStream::readSource(void* out, uint32_t maxBytes, uint32_t& numRead, bool
   numRead = 0;
   ended = false;
   if (!out || maxBytes == 0) return false;
-  if (m_readAhead.getViewSize() == 0) {
+  if (getReadAheadBuffer()->getViewSize() == 0) {
     DataBuffer chunk;
-    if (!_readSourceDb(chunk, ended, io, 0, {}, log) || !m_readAhead.appendDb(chunk)) return false;
+    if (!_readSourceDb(chunk, ended, io, 0, {}, log) || !getReadAheadBuffer()->appendDb(chunk)) return false;
   }
-  const uint32_t n = std::min(maxBytes, m_readAhead.getViewSize());
-  if (m_readAhead.takeNBytesP(n, out)) numRead = n;
+  DataBufferView& ahead = *getReadAheadBuffer();
+  const uint32_t n = std::min(maxBytes, ahead.getViewSize());
+  if (ahead.takeNBytesP(n, out)) numRead = n;
   ended = get_EndOfStream();
   return true;
 }
@@ -546,7 +567,7 @@ void ClsStream::copyBetweenFiles(_qxIoParams& io, LogBase& log) {
 
 bool ClsStream::pump(_qxIoParams& io, LogBase& log) {
   DataBuffer chunk;
-  if (takeHandedBack(chunk) && !writeToSink(chunk.getData(), chunk.getSize(), io, log)) return false;
+  if (takeSourceAhead(chunk) && !writeToSink(chunk.getData(), chunk.getSize(), io, log)) return false;
   chunk.clear();
   copyBetweenFiles(io, log);
   for (bool ended = false; !ended; chunk.clear()) {

@@ -73,7 +73,7 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
       break;
     }
     if (const size_t end = findMatchEnd(out.view(), searched, match1, match2); end != kNotFound)
-      return keepTail(out, static_cast<uint32_t>(out.getSize() - end), *waiting);
+      return keepTail(out, static_cast<uint32_t>(out.getSize() - end), *getReadAheadBuffer());
     if (!received) {
       log.LogError("Failed to receive more bytes.");
       break;
@@ -84,7 +84,7 @@ bool ReadUntilMatchSrc::readUntilMatchDb(std::string_view match1, std::string_vi
     }
     readSize = std::max(readSize, std::min(out.getSize() / 10, kLargestGrownRead));
   }
-  waiting->appendDb(out);
+  getReadAheadBuffer()->appendDb(out);
   return false;
 }
 
@@ -105,7 +105,7 @@ bool ReadUntilMatchSrc::readCounted(uint64_t n, DataBuffer& out, uint32_t readSi
     if (!readMoreForMatch(out, readSize, maxWait, ended, io, log)) return false;
     const uint32_t received = out.getSize() - before;
     if (received == 0) return refuse("NumRead = 0", log);
-    if (received > n && !keepTail(out, static_cast<uint32_t>(received - n), *waiting)) return false;
+    if (received > n && !keepTail(out, static_cast<uint32_t>(received - n), *getReadAheadBuffer())) return false;
     n -= out.getSize() - before;
     if (!deliver()) return false;
   }

@@ -15,7 +15,7 @@ namespace tolvane {
 class ReadUntilMatchSrc {
  public:
   virtual ~ReadUntilMatchSrc() = default;
-  virtual DataBufferView* getReadAheadBuffer() = 0;
+  virtual DataBufferView* getReadAheadBuffer() = 0;  // may be another one after a receive
   // Appends what one receive brings.
   virtual bool readMoreForMatch(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, bool& endOfData, _qxIoParams& io,
                                 LogBase& log) = 0;

@@ -39,13 +39,14 @@ const begin = (text) => ({
   },
 });
 // Everything that is left goes through a codec and comes back by an independent one.
-const drain = (text) => ({
-  when: (view) => view.left.length > 0,
+const drain = (text, when = () => true, change = (view) => { view.isLinked = false; }) => ({
+  when: (view) => view.left.length > 0 && when(view),
   make: () => ({
     text,
     then(view, result) {
       if (!Buffer.isBuffer(result) || !result.equals(view.left)) view.fault ??= 'drained';
       view.left = Buffer.alloc(0);
+      change(view);
     },
   }),
 });
@@ -53,6 +54,8 @@ const drain = (text) => ({
 const steps = {
   'from bytes': begin((name) => `s.SetSourceBytes(sources.${name})`),
   'from a file': begin((name) => `s.SourceFile = files.${name}`),
+  'from a stream': begin((name) => `linked((writer) => s.SetSourceStream(writer), sources.${name})`),
+  'from a writer': begin((name) => `linked((writer) => writer.SetSinkStream(s), sources.${name})`),
   'some bytes': reading((random) => `s.ReadNBytes(${random.pick([1, 2, 7, 1000])})`, {
     when: (view) => view.left.length >= 1000, bytes: (result) => result }),
   'what is there': reading('s.ReadBytes()', { bytes: (result) => result }),
@@ -63,6 +66,19 @@ const steps = {
   compress: drain('unpacked(s)'),
   encrypt: drain('decrypted(s)'),
   'to a file': drain('copied(s)'),
+  'to the script': drain('piped(s)', (view) => !view.isLinked),
+  'to another stream': drain('received(s)', undefined, (view) => { view.isLinked = true; }),
+  'into nothing': { // what has not arrived has to be set again
+    when: (view) => view.left.length > 0,
+    make: () => ({
+      text: 'lost(s)',
+      then(view, result) {
+        if (result !== false) view.fault ??= 'lost';
+        view.left = Buffer.alloc(0);
+        view.isLinked = false;
+      },
+    }),
+  },
   'other pieces': { make: (random) => ({ text: `s.DefaultChunkSize = ${random.pick([1000, 4096, 65536, 100000])}` }) },
 };
 
@@ -84,6 +100,33 @@ module.exports = {
     const names = {
       s: new tolvane.Stream(), sources, files,
       copied: (stream) => through(stream, (s) => s.RunStream()),
+      // Without a file the script reads what comes out, sometimes only a part of it.
+      piped(stream) {
+        const codec = new tolvane.Compression();
+        codec.Algorithm = 'zlib';
+        if (!codec.CompressStream(stream)) return false;
+        const pieces = [stream.ReadNBytes(2)];
+        while (!stream.EndOfStream) pieces.push(stream.ReadBytes());
+        return require('node:zlib').inflateSync(Buffer.concat(pieces));
+      },
+      received(stream) {
+        const reader = new tolvane.Stream();
+        stream.SetSinkStream(reader);
+        if (!stream.RunStream()) return false;
+        const pieces = [];
+        while (!reader.EndOfStream) pieces.push(reader.ReadBytes());
+        return Buffer.concat(pieces);
+      },
+      lost(stream) {
+        stream.SinkFile = `${sink}/no/such/folder`;
+        const done = stream.RunStream();
+        stream.SinkFile = '';
+        return done;
+      },
+      linked(link, data) {
+        const writer = new tolvane.Stream();
+        return link(writer) && writer.WriteBytes(data) && writer.WriteClose();
+      },
       unpacked(stream) {
         const codec = new tolvane.Compression();
         codec.Algorithm = 'zlib';

@@ -66,7 +66,7 @@ bool ClsCrypt2::pump(Direction direction, ClsStream& stream, ProgressMonitor* mo
 
 bool ClsCrypt2::cryptStream(Direction direction, ClsStream* stream, ProgressEvent* events, LogBase& log) {
   if (!checkObjectArg(stream, log)) return false;
-  if (!stream->startRunning()) return refuse("Stream already running.", log);
+  if (!stream->startRunning(log)) return false;
   const int64_t size = std::max<int64_t>(stream->get_Length(), 0);
   if (direction == Direction::Decrypt) log.LogDataInt64("streamSize", size);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, size);

@@ -69,6 +69,31 @@ test('a run goes on where the script has stopped to read, and each file gets its
   assert.deepStrictEqual(['27.log', '28.log'].map((name) => fs.readFileSync(dir(name), 'latin1')), ['a', 'b']);
 });
 
+test('one stream serves one source after the other, and each in full', () => {
+  const [first, second] = [dir('first', 'one\r\ntwo\r\n'), dir('second', 'three\r\nfour\r\n')];
+  const again = stream({ SinkFile: dir('again') });
+  const copied = () => (must(again, 'RunStream'), fs.readFileSync(dir('again'), 'latin1'));
+  again.SourceFile = first;
+  again.ReadToCRLF();
+  again.SourceFile = second;
+  assert.deepStrictEqual([copied(), copied()], ['three\r\nfour\r\n', 'three\r\nfour\r\n']);
+  again.SetSourceBytes(Buffer.from('five\r\nsix'));
+  assert.deepStrictEqual([again.ReadToCRLF(), copied(), again.RunStream()], ['five\r\n', 'six', false]);
+  assert.match(again.LastErrorText, /needs a new source/);
+  Object.assign(again, { SourceFile: first, SourceFilePartSize: 5 });
+  assert.deepStrictEqual([0, 1, 2].map((part) => ((again.SourceFilePart = part), again.ReadString())), ['one\r\n', 'two\r\n', '']);
+
+  // The output of one run doesn't reach the reader of the next.
+  const piped = stream();
+  for (const text of ['one', 'two']) {
+    piped.SetSourceString(text, 'utf-8');
+    must(zlib, 'CompressStream', piped);
+    const packed = [piped.ReadNBytes(2)];
+    if (text === 'two') packed.push(readAll(piped));
+    if (text === 'two') assert.strictEqual(`${inflateSync(Buffer.concat(packed))}`, text);
+  }
+});
+
 test('a chunk never cuts a character', () => {
   for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z']]) {
     for (const DefaultChunkSize of [1, 2, 3]) {
