@@ -162,7 +162,9 @@ test('a chain ends with the step that fails', async () => {
     act(chain, step);
     return `${(await end).Status} ${last.Status}`;
   };
-  const later = (act) => (chain, step) => setTimeout(act, 30, chain, step);
+  const later = (act) => (chain, step) => {
+    const timer = setInterval(() => step.Status === 'running' && (clearInterval(timer), act(chain, step)), 5);
+  };
   assert.strictEqual(await run(probe.CountAsync(-1), true), 'aborted loaded');
   assert.strictEqual(await run(probe.CountAsync(-1), false), 'completed completed');
   assert.strictEqual(await run(probe.WorkAsync(60000), true, later((chain, step) => step.Cancel())), 'aborted loaded');

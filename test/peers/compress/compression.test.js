@@ -103,7 +103,9 @@ for (const algorithm of streamed) {
     must(coder, 'CompressStream', first);
     must(coder, 'DecompressStream', stream(dir(`${algorithm}.packed`), dir(`${algorithm}.back`)));
     assert.ok(fs.readFileSync(dir(`${algorithm}.back`)).equals(data));
-    assert.strictEqual(coder.CompressStream(first), false);
+    fs.rmSync(dir(`${algorithm}.packed`));
+    must(coder, 'CompressStream', first);
+    assert.ok(readers[algorithm](fs.readFileSync(dir(`${algorithm}.packed`))).equals(data), 'a second time');
   });
 }
 
