@@ -2031,7 +2031,7 @@ export class Email extends LoggingObject {
   GetMbHtmlBody(charset: string): Bytes;
   /** The text body as bytes in the given charset. */
   GetMbPlainTextBody(charset: string): Bytes;
-  /** The whole e-mail as MIME text. */
+  /** The whole e-mail as MIME text, which may be written to a file in UTF-8. */
   GetMime(): string | null;
   /** Appends the whole e-mail to a `BinData`, as MIME. */
   GetMimeBd(out: BinData): boolean;
@@ -5793,7 +5793,7 @@ export class Mime extends LoggingObject {
   GetHeaderFieldName(index: number): string | null;
   /** The value of a header field by its index. */
   GetHeaderFieldValue(index: number): string | null;
-  /** The whole message as text. */
+  /** The whole message as text, which may be written to a file in UTF-8. */
   GetMime(): string | null;
   /** Appends the whole message to a `BinData`. */
   GetMimeBd(out: BinData): boolean;

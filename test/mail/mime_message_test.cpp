@@ -162,11 +162,11 @@ TEST(MimeMessage, WritesWhatItRead) {
   MimeMessage2 message;
   load(message, text);
   EXPECT_EQ(bytesOf(message), text);
-  // A string has letters in place of bytes, and base64 in place of what is no text.
+  // A string may be written in UTF-8: letters in other charsets stand encoded in it, and what is no text in base64.
   message.getPart(2)->setTransferEncoding("binary", quiet);
   StringBuffer string;
   message.getMimeTextSb(string, false, quiet);
-  EXPECT_NE(string.findSubstring("8bit\r\n\r\nü\r\n"), nullptr);
+  EXPECT_TRUE(is7bit(string.getString(), string.getSize()));
   EXPECT_NE(string.findSubstring("base64\r\n\r\nAP8="), nullptr);
   EXPECT_STREQ(message.getPart(2)->getTransferEncoding(), "binary");
   EXPECT_EQ(shapeOf(string.view(), true), shape(message));

@@ -55,12 +55,22 @@ async function read(bytes) {
     cc: people('cc'),
     bcc: people('bcc'),
     replyTo: people('replyTo'),
-    text: plain(mail.text),
-    html: plain((mail.html || '').replace(/<head>.*?<\/head>/s, '').replace(/<[^>]*>/g, '')),
-    files: mail.attachments.map((file) => `${file.filename} ${fingerprint(file.content)}`).sort(),
+    text: plain(mail.text?.replace(quoted.text, '')),
+    html: plain((mail.html || '').replace(/<head>.*?<\/head>/s, '').replace(quoted.html, '').replace(/<[^>]*>/g, '')),
+    files: mail.attachments.filter((file) => !isPicture(file) && !isMessage(file)).map(fileIn).sort(),
+    pictures: mail.attachments.filter(isPicture).map(fileIn).sort(),
+    messages: (await Promise.all(mail.attachments.filter(isMessage).map(({ content }) => read(content)))).map(({ text, html, files }) => [text, html, files]),
     marks: mail.headers.get('x-mark') || '',
   };
 }
+// What stands in front of the text in answers and forwards.
+const quoted = {
+  text: /-----Original Message-----\n(?:.+\n)*Subject:.*(\n\n|\n?$)/g,
+  html: /<p>-----Original Message-----<br>.*?Subject:.*?<p>/gs,
+};
+const isPicture = (file) => file.headers.has('content-location');
+const isMessage = (file) => file.contentType === 'message/rfc822';
+const fileIn = (file) => `${file.filename} ${fingerprint(file.content)}`;
 const plain = (text) => (text || '').replace(/\s+/g, ' ').trim();
 const fingerprint = (data) => crypto.createHash('md5').update(data).digest('hex').slice(0, 8);
 
@@ -80,6 +90,7 @@ const texts = ['hello', 'Grüße aus Köln', '日本語のテキスト', 'price:
 const people = [['Ann', 'ann@host.test'], ['', 'bob@host.test'], ['Müller, Jürgen', 'jm@host.test'], ['王', 'wang@host.test']];
 const files = [['a.txt', Buffer.from('plain text\n')], ['grün.txt', Buffer.from('gr\xfcn\n', 'latin1')], ['a b.pdf', Buffer.from([0, 1, 13, 10, 255])],
   ['data.csv', Buffer.from('a,b\n1,\0\n')]];
+const pictures = [['logo.png', Buffer.from('89504e470d0a1a0a00', 'hex')], ['a b.svg', Buffer.from('<svg/>')]];
 const charsets = ['utf-8', 'iso-8859-1', 'windows-1252', 'us-ascii', 'shift_jis'];
 
 const change = (make) => ({ make });
@@ -88,6 +99,7 @@ const person = (field, call) => change((random) => {
   return { text: `e.${call}(${literal(name)}, ${literal(address)})`, then: (view) => view[field].push(`${name} <${address}>`) };
 });
 // What makes no difference to people.
+const withFile = (view, kind, name, data) => { view[kind] = [...view[kind], `${name} ${fingerprint(data)}`].sort(); };
 const sameMail = (text) => ({ weight: 2, make: (random) => ({ text: typeof text === 'function' ? text(random) : text }) });
 
 const steps = {
@@ -124,13 +136,32 @@ const steps = {
       return { text: `e.AddPlainTextAlternativeBody(${literal(text)})`, then: (view) => { view.text = plain(text); } };
     },
   },
+  'more text': {
+    when: (view) => view.text && !view.html,
+    make: (random) => {
+      const text = random.pick(texts);
+      return { text: `e.AppendToBody(${literal(` ${text}`)})`, then: (view) => { view.text = plain(`${view.text} ${text}`); } };
+    },
+  },
   attach: {
     weight: 2,
     make: (random) => {
       const [name, data] = random.pick(files);
-      return { text: `e.AddDataAttachment(${literal(name)}, ${literal(data)})`, then: (view) => { view.files = [...view.files, `${name} ${fingerprint(data)}`].sort(); } };
+      return { text: `e.AddDataAttachment(${literal(name)}, ${literal(data)})`, then: (view) => withFile(view, 'files', name, data) };
     },
   },
+  'attach a message': change((random) => {
+    const name = random.pick(Object.keys(samples));
+    return { text: `e.AttachMessage(samples.${name})`, then: (view) => { view.messages = [...view.messages, name]; } };
+  }),
+  'a picture': {
+    when: (view) => view.html,
+    make: (random) => {
+      const [name, data] = random.pick(pictures);
+      return { text: `e.AddRelatedData2(${literal(data)}, ${literal(name)})`, then: (view) => withFile(view, 'pictures', name, data) };
+    },
+  },
+  'no pictures': change(() => ({ text: 'e.DropRelatedItems()', then: (view) => { view.pictures = []; } })),
   'no files': change(() => ({ text: 'e.DropAttachments()', then: (view) => { view.files = []; } })),
   mark: change((random) => {
     const mark = random.pick(['1', 'two words']);
@@ -138,13 +169,34 @@ const steps = {
   }),
   charset: sameMail((random) => `e.Charset = ${literal(random.pick(charsets))}`),
   'preferred charset': sameMail((random) => `e.PreferredCharset = ${literal(random.pick(charsets))}`),
+  answer: {
+    when: (view) => !view.isMerged,
+    make: () => ({
+      text: 'use(e.CreateReply())',
+      then: (view) => Object.assign(view, quote(view, 'RE: '), { to: view.from, files: [], messages: [] }),
+    }),
+  },
+  forward: {
+    when: (view) => !view.isMerged,
+    make: () => ({ text: 'use(e.CreateForward())', then: (view) => Object.assign(view, quote(view, 'FW: ')) }),
+  },
   clone: sameMail('use(e.Clone())'),
   'keep as a file': sameMail('e.SaveEml(file) && e.LoadEml(file)'),
   // These are for receivers, who must not see hidden recipients.
   'keep as text': { ...sameMail('e.SetFromMimeText(e.GetMime())'), when: (view) => !view.hidden.length },
   'keep as bytes': { ...sameMail('e.SetFromMimeBytes(e.GetMimeBinary())'), when: (view) => !view.hidden.length },
+  'keep the text as a file': { ...sameMail('e.SetFromMimeBytes(Buffer.from(e.GetMime()))'), when: (view) => !view.hidden.length },
+  'keep under a password': sameMail('e.AesEncrypt("key") && e.SaveEml(file) && e.LoadEml(file) && e.AesDecrypt("key")'),
   'keep as XML': sameMail('e.SetFromXmlText(e.GetXml())'),
   // The XML of a bundle makes new objects, which have no settings of the old one.
+  'keep in a mailbox file': {
+    ...sameMail('use(inMailbox(e))'),
+    when: (view) => !view.isSigned && !view.isEncrypted && !view.isMerged && !view.hidden.length,
+  },
+  'edit it as MIME': {
+    ...sameMail((random) => `e.SetFromMimeBytes(edited(e, ${literal(random.pick(['Convert8Bit', 'GetXml', 'GetMime', 'GetMimeBytes']))}))`),
+    when: (view) => !view.hidden.length,
+  },
   'keep in a bundle': { ...sameMail('use(inBundle(e))'), when: (view) => !view.isSigned && !view.isEncrypted && !view.isMerged },
   sign: change(() => ({ text: 'e.SetSigningCert(cert) && (e.SendSigned = true)', then: (view) => { view.isSigned = true; } })),
   encrypt: change(() => ({ text: 'e.AddEncryptCert(cert) && (e.SendEncrypted = true)', then: (view) => { view.isEncrypted = true; } })),
@@ -166,6 +218,12 @@ const steps = {
   'render it': sameMail('m.RenderToMimeBytes(e)'),
   'send it': sameMail('m.SendEmail(e)'),
 };
+
+const quote = (view, prefix) => ({
+  subject: (prefix + view.subject).trim(),
+  to: [], cc: [], hidden: [], replyTo: [], marks: '',
+  from: [' <zoe@host.test>'],
+});
 
 module.exports = {
   steps,
@@ -196,8 +254,25 @@ module.exports = {
     const names = {
       N: tolvane, e: new tolvane.Email(), m: new tolvane.MailMan(), file, cert,
       samples: Object.fromEntries(Object.entries(samples).map(([name, text]) => [name, Buffer.from(text, 'latin1')])),
-      use: (email) => { names.e = email; },
+      use(email) {
+        names.e = email;
+        if (!email.From) email.From = 'zoe@host.test';
+      },
       way: (name) => name,
+      inMailbox(email) {
+        const mime = email.GetMimeBinary().toString('latin1').replaceAll('\r\n', '\n').replace(/^From /gm, '>From ');
+        fs.writeFileSync(`${file}.mbox`, `From zoe@host.test Mon Aug  3 10:00:00 2020\n${mime}\n`, 'latin1');
+        return names.m.LoadMbx(`${file}.mbox`).GetEmail(0);
+      },
+      edited(email, how) {
+        const mime = new tolvane.Mime();
+        mime.LoadMimeBytes(email.GetMimeBinary());
+        const given = mime[how]();
+        if (how === 'GetXml') mime.LoadXml(given);
+        if (how === 'GetMime') mime.LoadMime(given);
+        mime.SetHeaderField('X-Way', how);
+        return mime.GetMimeBytes();
+      },
       inBundle(email) {
         const [bundle, copy] = [new tolvane.EmailBundle(), new tolvane.EmailBundle()];
         bundle.AddEmail(email);
@@ -210,7 +285,7 @@ module.exports = {
     names.m.SmtpPort = server.place;
     return {
       names,
-      view: { subject: '', from: [' <zoe@host.test>'], to: [], cc: [], hidden: [], replyTo: [], text: '', html: '', files: [], marks: '' },
+      view: { subject: '', from: [' <zoe@host.test>'], to: [], cc: [], hidden: [], replyTo: [], text: '', html: '', files: [], pictures: [], messages: [], marks: '' },
       end: () => names.m.CloseSmtpConnection(),
     };
   },
@@ -249,6 +324,7 @@ module.exports = {
     if (kinds.includes('signed') !== Boolean(isSigned)) return [isSigned ? 'not signed' : 'signed'];
 
     const seen = await read(data);
+    expected.messages = expected.messages.map((name) => [read.samples[name].text, read.samples[name].html, read.samples[name].files]);
     const faults = Object.keys(expected).filter((field) => !isDeepStrictEqual(seen[field], expected[field]));
     if (seen.bcc.length) faults.unshift('hidden recipients are shown');
     if (!isDeepStrictEqual(new Set(mail.to), addresses)) faults.unshift('recipients');

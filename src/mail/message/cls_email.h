@@ -438,7 +438,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool SetFromMimeBytes2(const DataBuffer& mime, const XString& charset);
   /// Loads an e-mail from a `BinData` with MIME bytes.
   bool SetFromMimeBd(ClsBinData* mime);
-  /// The whole e-mail as MIME text.
+  /// The whole e-mail as MIME text, which may be written to a file in UTF-8.
   bool GetMime(XString& out);
   /// Appends the whole e-mail to a `StringBuilder`, as MIME.
   bool GetMimeSb(ClsStringBuilder* out);

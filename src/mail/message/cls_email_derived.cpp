@@ -63,6 +63,7 @@ ClsEmail* ClsEmail::CreateReply() {
     if (copy) {
       copy->convertToReply(log);
       copy->dropAttachments();
+      copy->removeAttachedMessages();
     }
     return createNewFromEmail2(std::move(copy));
   });

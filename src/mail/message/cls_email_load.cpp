@@ -14,7 +14,6 @@
 #include "mail/message/cls_email_text.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
-#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -205,9 +204,8 @@ bool ClsEmail::getMimeText(DataBuffer& out, MailForm form, LogBase& log) {
 }
 
 bool ClsEmail::convertFromCharset(DataBuffer& mime, XString& out, LogBase& log) {
-  if (m_email && !mime.is7bit() && !isValidUtf8(mime.getData(), mime.getSize(), mime.getSize())) {
-    // Attached and signed messages are in charsets of their own.
-    log.LogData("convertFromCharset", m_email->common().m_charset.getName());
+  if (m_email && !mime.is7bit()) {
+    // Each part may name a charset of its own.
     MimeMessage2 message;
     StringBuffer text;
     message.loadMimeCompleteDb(mime, log);

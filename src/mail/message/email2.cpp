@@ -34,7 +34,7 @@ void _qxEmailCommon::copyWishesFrom(const _qxEmailCommon& other) {
 }
 
 Email2::Email2(_qxEmailCommon& common) : m_common(&common) {
-  for (ExtPtrArray* list : {&m_to, &m_cc, &m_bcc}) list->ownsObjects = true;
+  for (ReadValue<ExtPtrArray>* list : {&m_to, &m_cc, &m_bcc}) list->read().ownsObjects = true;
   m_header.m_control.m_emailHeader = true;
 }
 
@@ -59,78 +59,73 @@ Email2::Part Email2::createNewEmail(_qxEmailCommon& common, LogBase& log) {
 }
 
 uint32_t Email2::getAllocatedSize() {
-  uint64_t size = m_body.getAllocatedSize() + uint64_t(m_header.getNumFields()) * sizeof(MimeField);
-  for (const Part& part : m_parts) size += sizeof(Email2) + part->getAllocatedSize();
+  uint64_t size = m_body.read().getAllocatedSize() + uint64_t(m_header.getNumFields()) * sizeof(MimeField);
+  for (const Part& part : *m_parts) size += sizeof(Email2) + part->getAllocatedSize();
   return uint32_t(std::min<uint64_t>(size, UINT32_MAX));
 }
 
 // ---- What came in exact bytes ----
 
+bool Email2::isModified() const {
+  return m_to.isChanged() || m_cc.isChanged() || m_bcc.isChanged() || m_header.changes().ofOthers() ||
+         isContentModified();
+}
+
 bool Email2::isContentModified() const {
-  return m_isContentChanged || m_header.changes().ofContent() ||
-         std::any_of(m_parts.begin(), m_parts.end(), [](const Part& part) { return part->isModified(); });
+  return m_body.isChanged() || m_parts.isChanged() || m_header.changes().ofContent() ||
+         std::any_of(m_parts->begin(), m_parts->end(), [](const Part& part) { return part->isModified(); });
 }
 
 void Email2::settle(ReceivedText received) {
-  for (const Part& part : m_parts) part->settle(part->isContentModified() ? ReceivedText() : part->m_received);
+  for (const Part& part : *m_parts) part->settle(part->isContentModified() ? ReceivedText() : part->m_received);
   m_received = std::move(received);
-  m_isContentChanged = false;
+  m_body.setChanged(false);
+  m_parts.setChanged(false);
+  for (ReadValue<ExtPtrArray>* list : {&m_to, &m_cc, &m_bcc}) list->setChanged(false);
   m_header.setChanges({});
 }
 
 // ---- Parts ----
 
-DataBuffer& Email2::changeBody() {
-  m_isContentChanged = true;
-  return m_body;
-}
-
 Email2* Email2::getPart(int index) const {
-  return size_t(index) < m_parts.size() ? m_parts[size_t(index)].get() : nullptr;
+  return size_t(index) < m_parts->size() ? (*m_parts)[size_t(index)].get() : nullptr;
 }
 
 void Email2::insertPart(Part part, int index) {
   if (!part) return;
-  m_isContentChanged = true;
-  const size_t at = index < 0 ? m_parts.size() : std::min(size_t(index), m_parts.size());
-  m_parts.insert(m_parts.begin() + ptrdiff_t(at), std::move(part));
+  std::vector<Part>& parts = m_parts.change();
+  const size_t at = index < 0 ? parts.size() : std::min(size_t(index), parts.size());
+  parts.insert(parts.begin() + ptrdiff_t(at), std::move(part));
 }
 
 Email2::Part Email2::removePartAt(int index) {
   Part part;
   if (!getPart(index)) return part;
-  m_isContentChanged = true;
-  part = std::move(m_parts[size_t(index)]);
-  m_parts.erase(m_parts.begin() + index);
+  std::vector<Part>& parts = m_parts.change();
+  part = std::move(parts[size_t(index)]);
+  parts.erase(parts.begin() + index);
   return part;
 }
 
 Email2::Part Email2::replacePartAt(int index, Part part) {
   if (!getPart(index) || !part) return {};
-  m_isContentChanged = true;
-  std::swap(m_parts[size_t(index)], part);
+  std::swap(m_parts.change()[size_t(index)], part);
   return part;
 }
 
-void Email2::deleteAllParts() {
-  m_isContentChanged = true;
-  m_parts.clear();
-}
+void Email2::deleteAllParts() { m_parts.change().clear(); }
 
 Email2::Part Email2::extractPart(const Email2& wanted) {
   const auto own =
-      std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& part) { return part.get() == &wanted; });
-  if (own != m_parts.end()) return removePartAt(int(own - m_parts.begin()));
-  for (const Part& part : m_parts) {
+      std::find_if(m_parts->begin(), m_parts->end(), [&](const Part& part) { return part.get() == &wanted; });
+  if (own != m_parts->end()) return removePartAt(int(own - m_parts->begin()));
+  for (const Part& part : *m_parts) {
     if (Part found = part->extractPart(wanted)) return found;
   }
   return {};
 }
 
-void Email2::swapParts(Email2& a, Email2& b) {
-  a.m_isContentChanged = b.m_isContentChanged = true;
-  a.m_parts.swap(b.m_parts);
-}
+void Email2::swapParts(Email2& a, Email2& b) { a.m_parts.change().swap(b.m_parts.change()); }
 
 void Email2::swapContentTypes(Email2& a, Email2& b, LogBase& log) {
   _qxContentType type;
@@ -188,13 +183,13 @@ Email2* Email2::findEnclosureFrom(EnclosureKind kind, int depth, Position& posit
   position.depth = depth;
   if (isEnclosure(kind)) return self;
   if (depth > kDeepest) return nullptr;
-  for (size_t i = 0; i < m_parts.size(); ++i) {
-    if (!m_parts[i]->isEnclosure(kind)) continue;
+  for (size_t i = 0; i < m_parts->size(); ++i) {
+    if (!(*m_parts)[i]->isEnclosure(kind)) continue;
     position = {self, int(i), depth + 1};
-    return m_parts[i].get();
+    return (*m_parts)[i].get();
   }
-  for (const Part& part : m_parts) {
-    if (part->m_parts.empty()) continue;
+  for (const Part& part : *m_parts) {
+    if (part->m_parts->empty()) continue;
     if (Email2* found = part->findEnclosureFrom(kind, depth + 1, position)) return found;
   }
   return nullptr;
@@ -202,7 +197,7 @@ Email2* Email2::findEnclosureFrom(EnclosureKind kind, int depth, Position& posit
 
 Email2* Email2::findPartByContentType(std::string_view type) const {
   if (hasType(type)) return const_cast<Email2*>(this);
-  for (const Part& part : m_parts) {
+  for (const Part& part : *m_parts) {
     if (Email2* found = part->findPartByContentType(type)) return found;
   }
   return nullptr;
@@ -210,7 +205,7 @@ Email2* Email2::findPartByContentType(std::string_view type) const {
 
 Email2* Email2::getFirstHtmlLeaf() const {
   const Email2* part = this;
-  for (; part->isMultipart() && !part->m_parts.empty(); part = part->m_parts.front().get()) {
+  for (; part->isMultipart() && !part->m_parts->empty(); part = part->m_parts->front().get()) {
     if (part->isMultipartAlternative()) return part->getHtmlAlternative();
   }
   return part->hasType("text/html") && (part == this || !part->isNamedFile()) ? const_cast<Email2*>(part) : nullptr;

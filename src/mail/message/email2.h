@@ -314,13 +314,13 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   // ---- Any part: email2_parts.cpp ----
 
-  const DataBuffer& getBodyRef() const { return m_body; }  // decoded
-  void appendText(std::string_view utf8, LogBase& log);    // to a text
-  void getText(DataBuffer& utf8, LogBase& log) const;      // the body of a text, also of one that is a file
-  DataBuffer& changeBody();                                // the same, to change it
-  void setBodyData(std::string_view bytes) { changeBody().clear(), m_body.append(bytes); }
+  const DataBuffer& getBodyRef() const { return *m_body; }  // decoded
+  void appendText(std::string_view utf8, LogBase& log);     // to a text
+  void getText(DataBuffer& utf8, LogBase& log) const;       // the body of a text, also of one that is a file
+  DataBuffer& changeBody() { return m_body.change(); }      // the same, to change it
+  void setBodyData(std::string_view bytes) { m_body.change().clear(), m_body.change().append(bytes); }
 
-  int getNumParts() const { return int(m_parts.size()); }
+  int getNumParts() const { return int(m_parts->size()); }
   Email2* getPart(int index) const;       // null when there is none
   void insertPart(Part part, int index);  // below 0: at the end
   Part removePartAt(int index);
@@ -355,7 +355,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   // The bytes in which a part came stand for it as long as nothing in it was changed.
   const ReceivedText& received() const { return m_received; }
-  bool isModified() const { return m_header.changes().ofOthers() || isContentModified(); }
+  bool isModified() const;
 
   void getTermValue(const char* name, StringBuffer& out) const override;  // "body", or the name of a field
 
@@ -416,8 +416,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setFrom(std::string_view name, std::string_view address, LogBase& log);
   void refreshContentTypeHeader(LogBase& log);
   void setTransferEncodingForCodePage(uint32_t codePage, LogBase& log);
-  const ExtPtrArray& recipients(int kind) const { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
-  ExtPtrArray& recipients(int kind) { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
+  const ExtPtrArray& recipients(int kind) const { return *(kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to); }
+  ReadValue<ExtPtrArray>& recipientList(int kind) { return kind == kBcc ? m_bcc : kind == kCc ? m_cc : m_to; }
 
   static const char* bodyType(const char* type, bool isText, LogBase& log);
   bool replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log);
@@ -468,10 +468,10 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool readStatusFields(char asker, MimeHeader& fields, LogBase& log) const;
 
   Ref<_qxEmailCommon> m_common;
-  DataBuffer m_body;  // decoded; a text is UTF-8, unless it keeps its charset
-  std::vector<Part> m_parts;
+  ReadValue<DataBuffer> m_body;  // decoded; a text is UTF-8, unless it keeps its charset
+  ReadValue<std::vector<Part>> m_parts;
   MimeHeader m_header;
-  ExtPtrArray m_to, m_cc, m_bcc;  // _qxEmailAddress
+  ReadValue<ExtPtrArray> m_to, m_cc, m_bcc;  // _qxEmailAddress
   _qxEmailAddress m_from;
   TolvaneSysTime m_date;
   bool m_isDateMade = false;  // here, when the e-mail was
@@ -481,8 +481,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool m_keepsCharset = false;        // as files do that are attached
   uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
   ReceivedText m_received;
-  bool m_wasOpened = false;         // it came encrypted, or in a signature that holds it
-  bool m_isContentChanged = false;  // since it was loaded: the body, or which parts there are
+  bool m_wasOpened = false;  // it came encrypted, or in a signature that holds it
 };
 
 }  // namespace tolvane

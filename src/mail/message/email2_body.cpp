@@ -27,7 +27,7 @@ bool staysWhenFlowing(std::string_view text) {
 void Email2::makeRoomForText(LogBase& log) {
   const bool isFile = typeBeginsWith("application/") || typeBeginsWith("image/") || typeBeginsWith("audio/") ||
                       typeBeginsWith("video/");
-  if (isFile && !m_body.isEmpty() && !typeContains("pkcs7") && !typeContains("edifact")) {
+  if (isFile && !m_body->isEmpty() && !typeContains("pkcs7") && !typeContains("edifact")) {
     convertToMultipartX("multipart/mixed", log);
   }
 }
@@ -70,7 +70,7 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
   // An empty text makes room, any other goes beside the HTML body.
   if (Email2* const text = getPart(indexOfText());
       isHtml && isMultipartMixed() && text && text->hasType("text/plain")) {
-    if (!text->m_body.isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
+    if (!text->m_body->isEmpty()) return addAlternativeBody(body, isText, type, placed, log);
     *placed = text;
     return text->replaceBody(body, isText, type, log);
   }
@@ -116,8 +116,8 @@ bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& bod
   const auto isSameBody = [type](const Part& part) {
     return part->hasType(type) && !part->isStrictAttachment() && !part->isNamedFile();
   };
-  const auto found = std::find_if(enclosure.m_parts.begin(), enclosure.m_parts.end(), isSameBody);
-  if (found != enclosure.m_parts.end()) {
+  const auto found = std::find_if(enclosure.m_parts->begin(), enclosure.m_parts->end(), isSameBody);
+  if (found != enclosure.m_parts->end()) {
     if (placed) *placed = found->get();
     return (*found)->replaceBody(body, isText, type, log);
   }
@@ -214,17 +214,17 @@ void Email2::applyCharset(LogBase& log) {
   Email2* const html = getFirstHtmlLeaf();
   if (html && m_common->codePage() != 0) prepHtmlBody(html->changeBody(), log);
   const auto write = [](const auto& self, Email2& part) -> void {
-    if (part.m_parts.empty() && !part.m_keepsCharset && part.typeBeginsWith("text/")) part.m_isContentChanged = true;
-    for (const Part& child : part.m_parts) self(self, *child);
+    if (part.m_parts->empty() && !part.m_keepsCharset && part.typeBeginsWith("text/")) part.m_body.change();
+    for (const Part& child : *part.m_parts) self(self, *child);
   };
   write(write, *this);
 }
 
 void Email2::moveMtMixedPlainTextToAlt(LogBase& log) {
   const LogContextExitor context(log, "moveMtMixedPlainTextToAlt");
-  if (!isMultipartMixed() || m_parts.empty() || findEnclosure(kAlternative)) return;
-  log.LogData("sbCt", m_parts.front()->getContentType());
-  if (!m_parts.front()->hasType("text/plain")) return;
+  if (!isMultipartMixed() || m_parts->empty() || findEnclosure(kAlternative)) return;
+  log.LogData("sbCt", m_parts->front()->getContentType());
+  if (!m_parts->front()->hasType("text/plain")) return;
   getOrCreateAlternativeEnclosure(log);  // which takes the text in
 }
 
@@ -270,16 +270,16 @@ void Email2::setTransferEncodingForCodePage(uint32_t codePage, LogBase& log) {
 }
 
 void Email2::chooseTransferEncodings(LogBase& log) {
-  if (keepsContent()) return;
-  for (const Part& part : m_parts) part->chooseTransferEncodings(log);
-  if (!m_parts.empty() || isMultipart() || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
+  if (keepsContent() || (m_received.isKnown() && !isModified())) return;
+  for (const Part& part : *m_parts) part->chooseTransferEncodings(log);
+  if (!m_parts->empty() || isMultipart() || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
       m_transferEncoding.equalsIgnoreCase("base64")) {
     return;
   }
-  const bool hasNul = m_body.containsChar(0);
+  const bool hasNul = m_body->containsChar(0);
   if (!m_contentType.m_contentType.isEmpty() && !typeBeginsWith("text/")) {
     // The bytes of a file would be taken for text.  What a message encloses may have no encoding.
-    const bool isBinary = hasNul || !m_body.is7bit() || m_transferEncoding.equalsIgnoreCase("binary");
+    const bool isBinary = hasNul || !m_body->is7bit() || m_transferEncoding.equalsIgnoreCase("binary");
     if (isBinary && !typeBeginsWith("message/")) setTransferEncoding("base64", log);
     return;
   }
@@ -287,10 +287,10 @@ void Email2::chooseTransferEncodings(LogBase& log) {
   const bool isWide = !m_keepsCharset && (codePage == CodePage::utf16le || codePage == CodePage::utf16be);
   if (hasNul) {
     setTransferEncoding("base64", log);
-  } else if (!m_body.is7bit() || isWide) {
+  } else if (!m_body->is7bit() || isWide) {
     const bool isKnown = codePage != 0 && codePage != CodePage::ascii;
     setTransferEncodingForCodePage(isKnown ? codePage : uint32_t(CodePage::utf8), log);
-  } else if (hasLongLine(m_body.view())) {
+  } else if (hasLongLine(m_body->view())) {
     setTransferEncoding("quoted-printable", log);
   } else if (m_transferEncoding.equalsIgnoreCase("8bit") || m_transferEncoding.equalsIgnoreCase("binary")) {
     setTransferEncoding("7bit", log);

@@ -42,8 +42,8 @@ void Email2::convertToMultipartX(const char* type, LogBase& log) {
   part->m_contentId.takeSb(m_contentId);
   part->m_keepsCharset = std::exchange(m_keepsCharset, false);
   part->m_attachmentCodePage = std::exchange(m_attachmentCodePage, 0);
-  part->m_body.takeData(m_body);
-  part->m_parts.swap(m_parts);
+  part->m_body.change().takeData(m_body.change());
+  part->m_parts.change().swap(m_parts.change());
   part->refreshContentTypeHeader(log);
 
   StringBuffer boundary;
@@ -53,8 +53,8 @@ void Email2::convertToMultipartX(const char* type, LogBase& log) {
     const std::string_view name = part->m_header.fieldAt(i)->name().view();
     if (!sameNoCase(name, "content-type")) m_header.removeField(name, true);
   }
-  const bool isEmptyText = part->hasType("text/plain") && part->m_body.isEmpty();
-  if (!isEmptyText) m_parts.push_back(std::move(part));
+  const bool isEmptyText = part->hasType("text/plain") && part->m_body->isEmpty();
+  if (!isEmptyText) m_parts.change().push_back(std::move(part));
 }
 
 Email2::Part Email2::createEnclosure(_qxEmailCommon& common, const char* type, LogBase& log) {
@@ -72,8 +72,8 @@ int Email2::indexOfText() const {
   const auto isText = [](const Part& part) {
     return part->isMultipartRelated() || (!part->isNamedFile() && !part->getAlternatives().empty());
   };
-  const auto found = std::find_if(m_parts.begin(), m_parts.end(), isText);
-  return found == m_parts.end() ? -1 : int(found - m_parts.begin());
+  const auto found = std::find_if(m_parts->begin(), m_parts->end(), isText);
+  return found == m_parts->end() ? -1 : int(found - m_parts->begin());
 }
 
 Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
@@ -81,8 +81,8 @@ Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
   if (log.m_verboseLogging) log.LogInfo("Adding an alternative MIME enclosure...");
   if (isMultipartMixed()) {
     const int text = indexOfText();
-    if (text >= 0 && m_parts[size_t(text)]->isMultipartMixed()) {
-      return m_parts[size_t(text)]->getOrCreateAlternativeEnclosure(log);
+    if (text >= 0 && (*m_parts)[size_t(text)]->isMultipartMixed()) {
+      return (*m_parts)[size_t(text)]->getOrCreateAlternativeEnclosure(log);
     }
     Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
     if (!enclosure) return nullptr;
@@ -110,7 +110,7 @@ Email2::Part Email2::createCalendarAlternative(_qxEmailCommon& common, DataBuffe
   part->m_contentType.m_otherParams.addParam("method", std::string(trimmedView(method)).c_str(), false);
   part->refreshContentTypeHeader(log);
   part->setTransferEncoding("base64", log);
-  part->m_body.takeData(body);
+  part->m_body.change().takeData(body);
   return part;
 }
 
@@ -150,7 +150,7 @@ Email2::Part Email2::createFilePart(_qxEmailCommon& common, const char* name, co
   }
   part->setContentType({.type = found.getString(), .name = name}, log);
   part->setTransferEncoding(isText ? "quoted-printable" : "base64", log);
-  part->m_body.takeData(body);
+  part->m_body.change().takeData(body);
   return part;
 }
 
@@ -216,8 +216,8 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
   if (!enclosure) {
     Email2* const alternative = findEnclosure(kAlternative);
     const int text = !alternative && isMultipartMixed() ? indexOfText() : -1;
-    if (text >= 0 && m_parts[size_t(text)]->isMultipartMixed()) {
-      return m_parts[size_t(text)]->addRelatedPart(std::move(part), log);
+    if (text >= 0 && (*m_parts)[size_t(text)]->isMultipartMixed()) {
+      return (*m_parts)[size_t(text)]->addRelatedPart(std::move(part), log);
     }
     if (!alternative && !isMultipartMixed()) {
       convertToMultipartX("multipart/related", log);
@@ -228,9 +228,9 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
       enclosure = related.get();
       if (alternative) {
         const auto isHtml = [](const Part& each) { return each->hasType("text/html"); };
-        const auto html = std::ranges::find_if(alternative->m_parts, isHtml);
-        if (html != alternative->m_parts.end()) {
-          related->insertPart(alternative->removePartAt(int(html - alternative->m_parts.begin())), -1);
+        const auto html = std::ranges::find_if(*alternative->m_parts, isHtml);
+        if (html != alternative->m_parts->end()) {
+          related->insertPart(alternative->removePartAt(int(html - alternative->m_parts->begin())), -1);
         }
         alternative->insertPart(std::move(related), -1);
       } else {
@@ -279,7 +279,7 @@ bool Email2::attachMessage(std::string_view mime, LogBase& log) {
   Part part = createNewPart(*m_common);
   if (!part) return false;
   part->setContentType({.type = "message/rfc822"}, log);
-  part->m_body.append(mime);
+  part->m_body.change().append(mime);
   return addAttachmentPart(std::move(part), nullptr, log);
 }
 

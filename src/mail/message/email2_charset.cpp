@@ -96,16 +96,16 @@ uint32_t Email2::suggestCodePage(std::string_view utf8, LogBase& log) const {
 void Email2::getText(DataBuffer& utf8, LogBase& log) const {
   // Files are often in UTF-8, whatever charset the e-mail names for them.
   const bool isUtf8 = !m_keepsCharset || m_attachmentCodePage == 0 ||
-                      (!m_body.is7bit() && isValidUtf8(m_body.getData(), m_body.getSize(), m_body.getSize()));
+                      (!m_body->is7bit() && isValidUtf8(m_body->getData(), m_body->getSize(), m_body->getSize()));
   EncodingConvert()
-      .EncConvert(isUtf8 ? uint32_t(CodePage::utf8) : m_attachmentCodePage, CodePage::utf8, m_body.getData(),
-                  m_body.getSize(), utf8, log)
+      .EncConvert(isUtf8 ? uint32_t(CodePage::utf8) : m_attachmentCodePage, CodePage::utf8, m_body->getData(),
+                  m_body->getSize(), utf8, log)
       .anyway();
 }
 
 // For a body that was read, and whose charset nobody named.
 void Email2::detectAndSetCharset(LogBase& log) {
-  const std::string_view body = m_body.view();
+  const std::string_view body = m_body->view();
   if (!isValidUtf8(body.data(), body.size(), uint32_t(body.size()))) {
     for (const uint32_t codePage : {m_header.m_codePage, kLatin1, kLatin2}) {
       if (codePage != 0 && convertBodyToUtf8(codePage, log)) return;
@@ -116,10 +116,10 @@ void Email2::detectAndSetCharset(LogBase& log) {
 
 bool Email2::convertBodyToUtf8(uint32_t codePage, LogBase& log) {
   DataBuffer utf8;
-  if (!EncodingConvert().EncConvert(codePage, CodePage::utf8, m_body.getData(), m_body.getSize(), utf8, log)) {
+  if (!EncodingConvert().EncConvert(codePage, CodePage::utf8, m_body->getData(), m_body->getSize(), utf8, log)) {
     return false;
   }
-  m_body.takeData(utf8);
+  m_body.read().takeData(utf8);
   if (m_common->codePage() == 0) m_common->m_charset.setByCodePage(int32_t(codePage));
   return true;
 }

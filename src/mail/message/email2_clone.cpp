@@ -25,18 +25,19 @@ Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
   Part copy = createNewPart(common);
   if (!copy) return copy;
   if (shareBodies && (typeBeginsWith("image/") || typeBeginsWith("application/pdf"))) {
-    copy->m_body.borrowData(const_cast<uint8_t*>(m_body.getData()), m_body.getSize());
+    copy->m_body.read().borrowData(const_cast<uint8_t*>(m_body->getData()), m_body->getSize());
   } else {
-    copy->m_body.appendDb(m_body);
+    copy->m_body.read().appendDb(*m_body);
   }
   copy->copyHeadFrom(*this);
   copy->m_received = m_received;
   copy->m_wasOpened = m_wasOpened;
-  copy->m_parts.reserve(m_parts.size());
-  for (const Part& part : m_parts) {
-    if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.push_back(std::move(child));
+  copy->m_parts.read().reserve(m_parts->size());
+  for (const Part& part : *m_parts) {
+    if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.read().push_back(std::move(child));
   }
-  copy->m_isContentChanged = m_isContentChanged;
+  copy->m_body.setChanged(m_body.isChanged());
+  copy->m_parts.setChanged(m_parts.isChanged());
   return copy;
 }
 
@@ -53,8 +54,11 @@ void Email2::copyHeadFrom(const Email2& other) {
   m_date = other.m_date;
   m_isDateMade = other.m_isDateMade;
   m_from.copyFrom(other.m_from);
-  for (ExtPtrArray* list : {&m_to, &m_cc, &m_bcc}) list->deleteAll();
+  for (ReadValue<ExtPtrArray>* list : {&m_to, &m_cc, &m_bcc}) list->read().deleteAll();
   copyRecipients(other);
+  for (const auto list : {&Email2::m_to, &Email2::m_cc, &Email2::m_bcc}) {
+    (this->*list).setChanged((other.*list).isChanged());
+  }
 }
 
 Email2::Part Email2::cloneAndReplace(bool shareBodies, const ExtPtrArray& patterns, LogBase& log) const {
@@ -88,27 +92,30 @@ void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
     const auto& pair = *static_cast<const StringPair*>(patterns.elementAt(i));
     const std::string_view key = pair.getKey(), value = pair.getValue();
     if (key.empty()) continue;
-    if (isBody && m_body.findBytes(key.data(), key.size())) {
+    if (isBody && m_body->findBytes(key.data(), key.size())) {
       changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
     }
     m_header.replaceInValues(pair.getKey(), pair.getValue(), log);
     if (m_from.replaceStrings(pair.getKey(), pair.getValue())) writeMailboxField("From", m_from, log);
     for (const int kind : {kTo, kCc, kBcc}) {
-      bool wasReplaced = false;
-      for (int j = 0; j < getNumRecipients(kind); ++j) {
-        auto& mailbox = *static_cast<_qxEmailAddress*>(recipients(kind).elementAt(j));
-        wasReplaced = mailbox.replaceStrings(pair.getKey(), pair.getValue()) || wasReplaced;
-      }
+      const bool wasReplaced = recipientList(kind).changeIf([&](ExtPtrArray& list) {
+        bool isChanged = false;
+        for (int j = 0; j < list.getSize(); ++j) {
+          auto& mailbox = *static_cast<_qxEmailAddress*>(list.elementAt(j));
+          isChanged = mailbox.replaceStrings(pair.getKey(), pair.getValue()) || isChanged;
+        }
+        return isChanged;
+      });
       if (wasReplaced) writeRecipientField(kind, log);
     }
   }
-  for (const Part& part : m_parts) part->replaceStrings(patterns, log);
+  for (const Part& part : *m_parts) part->replaceStrings(patterns, log);
 }
 
 // ---- As a web page ----
 
 void Email2::dropUnreferencedStrictAttachments(const ShownItems& shown, LogBase& log) {
-  std::erase_if(m_parts, [&](const Part& part) {
+  std::erase_if(m_parts.change(), [&](const Part& part) {
     if (!part->isStrictAttachment()) return false;
     if (shown.has(part->m_contentId.view())) {
       log.LogInfo("Not removing attachment because Content-ID is found in HTML body.");
@@ -123,7 +130,7 @@ void Email2::dropUnreferencedStrictAttachments(const ShownItems& shown, LogBase&
     }
     return true;
   });
-  for (const Part& part : m_parts) {
+  for (const Part& part : *m_parts) {
     if (part->isMultipartRelated() || part->hasType("multipart/mixed")) {
       part->dropUnreferencedStrictAttachments(shown, log);
     }
@@ -174,8 +181,8 @@ void Email2::readQuoted(Quoted& quoted, LogBase& log) const {
   getFromText(quoted.from, log);
   quoted.date.setString(m_header.valueOf("Date"));
   quoted.subject.setString(getSubject());
-  _qxEmailAddress::emitAsMimeField(m_to, 0, true, false, true, quoted.to, log);
-  _qxEmailAddress::emitAsMimeField(m_cc, 0, true, false, true, quoted.cc, log);
+  _qxEmailAddress::emitAsMimeField(*m_to, 0, true, false, true, quoted.to, log);
+  _qxEmailAddress::emitAsMimeField(*m_cc, 0, true, false, true, quoted.cc, log);
 }
 
 // The text in front of a quoted body. What comes from the mail is text in the HTML form, and no markup.
@@ -187,25 +194,27 @@ void Email2::prependQuoted(const Quoted& quoted, bool asHtml, LogBase& log) {
       text.escapeXmlChars();
       text.replaceAllOccurrences("\r\n", "<br>");
     }
-    block.append3(label, text.getString(), end);
+    // Without a blank behind it: readers would join the next line to it.
+    block.append3(label, text.isEmpty() ? "" : " ", text.getString());
+    block.append(end);
   };
   const char* const end = asHtml ? "<br>" : "\r\n";
-  line("From: ", quoted.from, end);
-  line("Sent: ", quoted.date, end);
-  if (!quoted.to.isEmpty()) line("To: ", quoted.to, end);
-  if (!quoted.cc.isEmpty()) line("CC: ", quoted.cc, end);
-  line("Subject: ", quoted.subject, asHtml ? "<p>" : "\r\n\r\n");
+  line("From:", quoted.from, end);
+  line("Sent:", quoted.date, end);
+  if (!quoted.to.isEmpty()) line("To:", quoted.to, end);
+  if (!quoted.cc.isEmpty()) line("CC:", quoted.cc, end);
+  line("Subject:", quoted.subject, asHtml ? "<p>" : "\r\n\r\n");
   log.LogInfo(asHtml ? "Prepending to HTML body" : "Prepending to plain-text body");
   firstLeaf().changeBody().prepend(block.getString(), block.getSize());
 }
 
 // What was signed stays. With a text that has changed, the signature would look forged.
 void Email2::dropSignatures(LogBase& log) {
-  if (isMultipartSigned() && !m_parts.empty()) {
-    m_parts.erase(m_parts.begin() + 1, m_parts.end());
+  if (isMultipartSigned() && !m_parts->empty()) {
+    m_parts.change().resize(1);
     setContentType({.type = "multipart/mixed", .boundary = m_contentType.m_boundary.getString()}, log);
   }
-  for (const Part& part : m_parts) part->dropSignatures(log);
+  for (const Part& part : *m_parts) part->dropSignatures(log);
 }
 
 void Email2::convertToQuoting(const char* prefix, LogBase& log) {
@@ -224,7 +233,7 @@ void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   Email2* html = getHtmlAlternative();
   if (!text && !html) text = getAlternativePart(0);
   const auto holdsPage = [](const Email2& part) {
-    const std::string_view start = part.m_body.view().substr(0, 2000);
+    const std::string_view start = part.m_body->view().substr(0, 2000);
     return findNoCase(start, "<html") != start.npos || findNoCase(start, "<body") != start.npos;
   };
   if (text && holdsPage(*text)) {

@@ -85,8 +85,8 @@ void Email2::removeHeaderField(const char* name) {
   if (field.empty()) return;
   m_header.removeField(field, true);
   const auto is = [field](std::string_view wanted) { return sameNoCase(field, wanted); };
-  if (is("to")) m_to.deleteAll();
-  if (is("cc")) m_cc.deleteAll();
+  if (is("to")) m_to.change().deleteAll();
+  if (is("cc")) m_cc.change().deleteAll();
   if (is("from")) m_from.clear();
   if (is("content-type")) m_contentType.clear();
   if (is("content-transfer-encoding")) m_transferEncoding.clear();
@@ -288,7 +288,7 @@ void Email2::setTransferEncoding(const char* encoding, LogBase& log) {
 void Email2::setTransferEncodingTree(const char* encoding, LogBase& log) {
   if (!isMultipart()) setTransferEncoding(encoding, log);
   const auto setBelow = [&](const auto& self, const Email2& part) -> void {
-    for (const Part& child : part.m_parts) {
+    for (const Part& child : *part.m_parts) {
       if (child->typeBeginsWith("text/") || child->typeContains("edifact")) child->setTransferEncoding(encoding, log);
       self(self, *child);
     }

@@ -74,7 +74,8 @@ void wrapAttachment(MimeMessage2& message, LogBase& log) {
 bool isOnlyAttachment(const MimeMessage2& message) {
   const std::string_view type = message.getContentType();
   return message.isAttachment() && message.getNumParts() == 0 && !message.isMultipart() &&
-         findNoCase(type, "pkcs7") == type.npos && findNoCase(type, "edifact") == type.npos;
+         !message.isPkcs7NotSignedData() && findNoCase(type, "pkcs7") == type.npos &&
+         findNoCase(type, "edifact") == type.npos;
 }
 
 void mendStructure(MimeMessage2& message, LogBase& log) {
@@ -236,7 +237,7 @@ Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mi
       StringBuffer& type = child->m_contentType.m_contentType;
       if (type.isEmpty() && !child->isStrictAttachment())
         type.setString("text/plain");  // what says nothing else is a text
-      part->m_parts.push_back(std::move(child));
+      part->m_parts.read().push_back(std::move(child));
     }
   }
   return part;
@@ -286,9 +287,9 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
 }
 
 void Email2::takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogBase& log) {
-  mime.getAddressListField("To", m_to, log);
-  mime.getAddressListField("Cc", m_cc, log);
-  mime.getAddressListField("Bcc", m_bcc, log);
+  mime.getAddressListField("To", m_to.read(), log);
+  mime.getAddressListField("Cc", m_cc.read(), log);
+  mime.getAddressListField("Bcc", m_bcc.read(), log);
   if (mayEmpty) {
     mime.takeHeader(m_header);
   } else {
@@ -342,16 +343,16 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   if (isText && takeUuencodedFiles(mime.getBodyRef().view(), log)) return;
   const bool wasConverted = !isText && !mime.getFileBytes().isEmpty();
   if (wasConverted) {
-    m_body.appendDb(mime.getFileBytes());
+    m_body.read().appendDb(mime.getFileBytes());
   } else if (mayEmpty) {
-    mime.takeBody(m_body);
+    mime.takeBody(m_body.read());
   } else {
-    m_body.appendDb(mime.getBodyRef());
+    m_body.read().appendDb(mime.getBodyRef());
   }
   const uint32_t codePage = mime.getCharsetCodePage();
   if (isText) {
-    if (m_body.containsChar(0)) mendWideText(log);
-    if (codePage == 0 && !m_body.is7bit() && !m_body.containsChar(0)) detectAndSetCharset(log);
+    if (m_body->containsChar(0)) mendWideText(log);
+    if (codePage == 0 && !m_body->is7bit() && !m_body->containsChar(0)) detectAndSetCharset(log);
   } else if (hasType("text/html") && m_filename.endsWithIgnoreCase(".pdf")) {
     m_contentType.m_contentType.setString("application/pdf");
   }
@@ -359,7 +360,7 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
 
 // A text in UTF-16 that doesn't say so.
 void Email2::mendWideText(LogBase& log) {
-  const int codePage = m_body.detectObviousCodePage();
+  const int codePage = m_body->detectObviousCodePage();
   if (codePage < 0 || !isWideCodePage(uint32_t(codePage))) return;
   log.LogInfo("Converting email body from utf-16 to utf-8...");
   if (m_common->codePage() == 0) m_common->m_charset.setByCodePage(CodePage::utf8);
@@ -393,14 +394,14 @@ void Email2::fixRelated(LogBase& log) {
   const LogContextExitor context(log, "fixRelated");
   const Email2* const html = getFirstHtmlLeaf();
   if (!html) return;
-  const ShownItems shown(html->m_body.view());
+  const ShownItems shown(html->m_body->view());
   for (Email2* const part : getAttachments(log)) {
     if (part == html || !shown.has(part->m_contentId.view())) continue;
     if (Part item = extractPart(*part)) addRelatedPart(std::move(item), log);
   }
-  if (!isMultipartMixed() || m_parts.size() != 1 || !m_parts[0]->isMultipartAlternative()) return;
+  if (!isMultipartMixed() || m_parts->size() != 1 || !(*m_parts)[0]->isMultipartAlternative()) return;
   const Part alternative = removePartAt(0);
-  m_parts.swap(alternative->m_parts);
+  m_parts.change().swap(alternative->m_parts.change());
   m_contentType.m_contentType.setString("multipart/alternative");
   refreshContentTypeHeader(log);
 }

@@ -13,14 +13,14 @@ std::vector<Email2*> Email2::getAttachedMessages() const {
 
 void Email2::collectMessages(std::vector<Email2*>& list) const {
   if (hasType("message/rfc822")) return list.push_back(const_cast<Email2*>(this));
-  for (const Part& part : m_parts) part->collectMessages(list);
+  for (const Part& part : *m_parts) part->collectMessages(list);
 }
 
 std::vector<Email2*> Email2::getDigests() const {
   std::vector<Email2*> list;
   const Email2* const digest = findEnclosure(kDigest);
   if (!digest) return list;
-  for (const Part& part : digest->m_parts) {
+  for (const Part& part : *digest->m_parts) {
     if (part->hasType("message/rfc822")) list.push_back(part.get());
   }
   return list;
@@ -30,7 +30,7 @@ std::vector<Email2*> Email2::getDigests() const {
 Email2::Part Email2::loadMessage(SystemCerts& certs, LogBase& log) const {
   const LogContextExitor context(log, "getAttachedMessage");
   const Ref<_qxEmailCommon> common(new (std::nothrow) _qxEmailCommon);
-  Part email = common ? createFromMimeDb(*common, m_body.view(), true, false, certs, log) : Part();
+  Part email = common ? createFromMimeDb(*common, m_body->view(), true, false, certs, log) : Part();
   if (email) email->removeControlFields();  // which somebody else has written
   return email;
 }
@@ -41,9 +41,10 @@ bool Email2::removeAttachedMessage(int index) {
 }
 
 void Email2::removeAttachedMessages() {
-  const size_t removed = std::erase_if(m_parts, [](const Part& part) { return part->hasType("message/rfc822"); });
-  m_isContentChanged = m_isContentChanged || removed > 0;
-  for (const Part& part : m_parts) part->removeAttachedMessages();
+  m_parts.changeIf([](std::vector<Part>& parts) {
+    return std::erase_if(parts, [](const Part& part) { return part->hasType("message/rfc822"); }) > 0;
+  });
+  for (const Part& part : *m_parts) part->removeAttachedMessages();
 }
 
 }  // namespace tolvane

@@ -105,7 +105,7 @@ void Email2::removeAttachmentPaths(LogBase& log) {
     m_contentType.m_name.setStringSb(name);
     refreshContentTypeHeader(log);
   }
-  for (const Part& part : m_parts) part->removeAttachmentPaths(log);
+  for (const Part& part : *m_parts) part->removeAttachmentPaths(log);
 }
 
 }  // namespace tolvane

@@ -120,7 +120,7 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
   }
   const bool isMixed = isMultipartMixedLike(), isRelated = isMultipartRelated(), isFax = isMultipartFax();
   bool wasBodyPassed = false;
-  for (const Part& part : m_parts) {
+  for (const Part& part : *m_parts) {
     const bool holdsBodies = part->isMultipartAlternative() || part->isMultipartRelated();
     if (isMixed && wasBodyPassed && !part->isMultipart() && !part->hasType("message/rfc822")) {
       part->logAttachmentReason("Yes (follows multipart/mixed)", log);
@@ -154,16 +154,15 @@ void Email2::dropAttachments() {
 
 // An enclosure that has lost all its parts goes too.
 bool Email2::dropWhere(const std::function<bool(const Email2&)>& test) {
-  const size_t removed = std::erase_if(m_parts, [&](const Part& part) {
-    return test(*part) || (part->dropWhere(test) && part->isMultipart() && part->m_parts.empty());
-  });
-  m_isContentChanged = m_isContentChanged || removed > 0;
-  return removed > 0;
+  const auto isDropped = [&](const Part& part) {
+    return test(*part) || (part->dropWhere(test) && part->isMultipart() && part->m_parts->empty());
+  };
+  return m_parts.changeIf([&](std::vector<Part>& parts) { return std::erase_if(parts, isDropped) > 0; });
 }
 
 // A message without any part is an empty text.
 void Email2::mendEmptyEnclosure(LogBase& log) {
-  if (isMultipart() && m_parts.empty() && m_body.isEmpty()) setContentType({.type = "text/plain"}, log);
+  if (isMultipart() && m_parts->empty() && m_body->isEmpty()) setContentType({.type = "text/plain"}, log);
 }
 
 // ---- Bodies that say the same ----
@@ -187,7 +186,7 @@ std::vector<Email2*> Email2::getAlternatives() const {
 
 void Email2::collectAlternatives(Alternatives& found) const {
   const auto descend = [&](auto wanted) {
-    for (const Part& part : m_parts) {
+    for (const Part& part : *m_parts) {
       if (wanted(*part)) part->collectAlternatives(found);
     }
   };
@@ -199,29 +198,29 @@ void Email2::collectAlternatives(Alternatives& found) const {
     descend(isAlternative);
     descend(isMixed);
     bool isBelowPage = false;
-    for (const Part& part : m_parts) {
+    for (const Part& part : *m_parts) {
       // What a list adds to a page is no other form of it.
       if (isBelowPage && part->hasType("text/plain")) continue;
       const Email2& first = part->firstLeaf();
       isBelowPage =
           isBelowPage || (first.hasType("text/html") && first.m_filename.isEmpty() && !first.isAttachmentLike());
       // As lists send it on, with a text behind it.
-      if (part->isMultipartSigned() || (part == m_parts.front() && part->isMultipartReport())) {
+      if (part->isMultipartSigned() || (part == m_parts->front() && part->isMultipartReport())) {
         part->collectAlternatives(found);
       }
       // A file that is shown below the text is no other form of it.
-      if (part == m_parts.front() || part->m_filename.isEmpty()) found.add(*part);
+      if (part == m_parts->front() || part->m_filename.isEmpty()) found.add(*part);
     }
   } else if (isMultipartReport()) {
-    if (!m_parts.empty()) m_parts.front()->collectAlternatives(found);
+    if (!m_parts->empty()) m_parts->front()->collectAlternatives(found);
   } else if (isMultipartSigned()) {
     const auto content =
-        std::find_if(m_parts.begin(), m_parts.end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
-    if (content != m_parts.end()) (*content)->collectAlternatives(found);
-  } else if (m_parts.empty()) {
+        std::find_if(m_parts->begin(), m_parts->end(), [](const Part& part) { return !part->typeContains("pkcs7"); });
+    if (content != m_parts->end()) (*content)->collectAlternatives(found);
+  } else if (m_parts->empty()) {
     found.add(*this);
   } else if (isMultipartAlternative() || isMultipartRelated()) {
-    for (const Part& part : m_parts) {
+    for (const Part& part : *m_parts) {
       if (isRelated(*part) || isAlternative(*part) || part->isMultipartSigned() || part->isMultipartReport()) {
         part->collectAlternatives(found);
       } else {
@@ -245,12 +244,12 @@ int Email2::indexOfAlternative(std::string_view type) const {
 
 std::vector<Email2*> Email2::getRestOfBody(const Email2& body) const {
   std::vector<Email2*> list;
-  auto part = std::find_if(m_parts.begin(), m_parts.end(), [&](const Part& own) { return own.get() == &body; });
-  if (part == m_parts.end()) {
-    for (part = m_parts.begin(); part != m_parts.end() && list.empty(); ++part) list = (*part)->getRestOfBody(body);
+  auto part = std::find_if(m_parts->begin(), m_parts->end(), [&](const Part& own) { return own.get() == &body; });
+  if (part == m_parts->end()) {
+    for (part = m_parts->begin(); part != m_parts->end() && list.empty(); ++part) list = (*part)->getRestOfBody(body);
   } else if (isMultipartMixedLike()) {
     LogNull quiet;
-    while (++part != m_parts.end()) {
+    while (++part != m_parts->end()) {
       if ((*part)->hasType(body.getContentType()) && !(*part)->isEmailAttachment(true, quiet)) {
         list.push_back(part->get());
       }
@@ -264,8 +263,8 @@ std::vector<Email2*> Email2::getRestOfBody(const Email2& body) const {
 // Down through the first parts that can be read, to the one that is.
 const Email2& Email2::effectiveBodyPart() const {
   const Email2* part = this;
-  while (!part->m_parts.empty()) {
-    const std::vector<Part>& parts = part->m_parts;
+  while (!part->m_parts->empty()) {
+    const std::vector<Part>& parts = *part->m_parts;
     const bool skipsFirst = parts.size() > 1 && parts[0]->isAttachmentLike() && !parts[1]->isAttachmentLike();
     part = parts[skipsFirst ? 1 : 0].get();
   }
@@ -277,19 +276,19 @@ std::string_view Email2::getEffectiveBodyData() const {
   for (const std::string_view type : {"application", "image", "video", "audio"}) {
     if (part.typeBeginsWith(type)) return {};
   }
-  return part.m_body.view();
+  return part.m_body->view();
 }
 
 Email2* Email2::getShownBody() {
   Email2* const html = getHtmlAlternative();
-  if (html && !trimmedView(html->m_body.view()).empty()) return html;
+  if (html && !trimmedView(html->m_body->view()).empty()) return html;
   const Email2& text = effectiveBodyPart();
   return getEffectiveBodyData().empty() ? nullptr : const_cast<Email2*>(&text);
 }
 
 Email2& Email2::firstLeaf() {
   Email2* part = this;
-  while (!part->m_parts.empty()) part = part->m_parts.front().get();
+  while (!part->m_parts->empty()) part = part->m_parts->front().get();
   return *part;
 }
 
@@ -302,21 +301,21 @@ bool Email2::getBodyOfType(std::string_view type, StringBuffer& out) const {
 bool Email2::getHtmlBody(StringBuffer& out, LogBase&) const {
   if (!getBodyOfType("text/html", out)) return false;
   if (const Email2* const html = getHtmlAlternative()) {
-    for (const Email2* const rest : getRestOfBody(*html)) out.append(rest->m_body.view());
+    for (const Email2* const rest : getRestOfBody(*html)) out.append(rest->m_body->view());
   }
   return true;
 }
 
 bool Email2::getPlainTextBody(StringBuffer& out, LogBase&) const {
-  if (isMultipartReport() && !m_parts.empty()) return out.append(m_parts.front()->getEffectiveBodyData());
+  if (isMultipartReport() && !m_parts->empty()) return out.append(m_parts->front()->getEffectiveBodyData());
   return getBodyOfType("text/plain", out);
 }
 
 bool Email2::hasBodyOfType(std::string_view type) const {
   const Email2* part = this;
-  for (; part->isMultipart(); part = part->m_parts.front().get()) {
+  for (; part->isMultipart(); part = part->m_parts->front().get()) {
     if (part->isMultipartAlternative()) return part->indexOfAlternative(type) >= 0;
-    if (part->m_parts.empty()) return false;
+    if (part->m_parts->empty()) return false;
   }
   const StringBuffer& own = part->m_contentType.m_contentType;
   return sameNoCase(own.isEmpty() ? std::string_view("text/plain") : own.view(), type);
@@ -326,8 +325,8 @@ bool Email2::hasBodyOfType(std::string_view type) const {
 
 // The first part of the enclosure is no item when it is the body that shows them.
 int Email2::firstRelatedIndex() const {
-  if (m_parts.empty()) return 0;
-  const Email2& first = *m_parts.front();
+  if (m_parts->empty()) return 0;
+  const Email2& first = *m_parts->front();
   return first.isMultipart() || (first.typeBeginsWith("text/") && !first.isNamedFile()) ? 1 : 0;
 }
 
@@ -343,8 +342,7 @@ std::vector<Email2*> Email2::getRelatedItems() const {
 void Email2::dropRelatedItems() {
   Email2* const related = findEnclosure(kRelated);
   if (!related) return;
-  related->m_isContentChanged = true;
-  related->m_parts.resize(size_t(related->firstRelatedIndex()));
+  related->m_parts.change().resize(size_t(related->firstRelatedIndex()));
 }
 
 // ---- Parts by type ----
@@ -352,10 +350,10 @@ void Email2::dropRelatedItems() {
 // Level by level.
 std::vector<Email2*> Email2::getPartsOfType(std::string_view type, bool inlineOnly, bool excludeAttachments) const {
   std::vector<Email2*> list;
-  if (m_parts.empty() && hasType(type)) list.push_back(const_cast<Email2*>(this));
+  if (m_parts->empty() && hasType(type)) list.push_back(const_cast<Email2*>(this));
   for (std::deque<const Email2*> queue{this}; !queue.empty(); queue.pop_front()) {
-    for (const Part& part : queue.front()->m_parts) {
-      if (!part->m_parts.empty()) {
+    for (const Part& part : *queue.front()->m_parts) {
+      if (!part->m_parts->empty()) {
         queue.push_back(part.get());
       } else if (part->hasType(type) &&
                  (inlineOnly ? same(part->m_disposition, "inline")

@@ -56,7 +56,7 @@ bool Email2::addRecipient(int kind, const char* name, const char* address, LogBa
   }
   if (plain.empty()) return false;
   mailbox->set(person, plain);
-  if (!recipients(kind).appendObject(mailbox.get())) return false;
+  if (!recipientList(kind).change().appendObject(mailbox.get())) return false;
   const _qxEmailAddress& added = *mailbox.release();
   MimeField* const field =
       recipients(kind).getSize() > kLongList && kind != kBcc ? m_header.findField(kFieldNames[kind - 1]) : nullptr;
@@ -72,7 +72,7 @@ bool Email2::addRecipient(int kind, const char* name, const char* address, LogBa
 }
 
 int Email2::addMultipleRecipients(int kind, const char* text, LogBase& log) {
-  ExtPtrArray& list = recipients(kind);
+  ExtPtrArray& list = recipientList(kind).change();
   const int before = list.getSize();
   _qxEmailAddress::parseEmailAddressList(text, list, log);
   for (int i = before; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->decodeName(log);
@@ -81,7 +81,7 @@ int Email2::addMultipleRecipients(int kind, const char* text, LogBase& log) {
 }
 
 void Email2::clearRecipients(int kind) {
-  recipients(kind).deleteAll();
+  recipientList(kind).change().deleteAll();
   if (kind >= kTo && kind <= kBcc) m_header.removeField(kFieldNames[kind - 1], true);
 }
 
@@ -92,7 +92,7 @@ void Email2::copyRecipients(const Email2& other) {
       std::unique_ptr<_qxEmailAddress> copy(_qxEmailAddress::createNewObject());
       if (!copy) return;
       copy->copyFrom(*mailboxAt(source, i));
-      if (recipients(kind).appendObject(copy.get())) copy.release();
+      if (recipientList(kind).change().appendObject(copy.get())) copy.release();
     }
   }
 }

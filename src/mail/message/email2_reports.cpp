@@ -79,7 +79,7 @@ void Email2::collectReports(bool countsAll, std::vector<Email2*>& list) const {
   if (isReportPart()) {
     own.push_back(const_cast<Email2*>(this));
   } else {
-    for (const Part& part : m_parts) {
+    for (const Part& part : *m_parts) {
       if (!isFlat) {
         part->collectReports(countsAll, list);
       } else if (part->isReportPart()) {

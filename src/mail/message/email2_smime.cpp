@@ -69,7 +69,7 @@ Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, cons
   proof->setTransferEncoding("base64", log);
   proof->setContentType({.type = "application/pkcs7-signature", .name = "smime.p7s"}, log);
   proof->setDispositionAndFilename("attachment", filename, log);
-  proof->m_body.takeData(signature);
+  proof->m_body.change().takeData(signature);
 
   top->copyHeadFrom(*this);
   for (const char* field :
@@ -85,8 +85,8 @@ Email2::Part Email2::createMultipartSigned(const SignatureOptions& options, cons
                        .boundary = boundary.getString()},
                       log);
   if (hasAttachments) top->m_header.replaceField("X-MS-Has-Attach", "yes", log);
-  top->m_parts.push_back(std::move(signedPart));
-  top->m_parts.push_back(std::move(proof));
+  top->m_parts.change().push_back(std::move(signedPart));
+  top->m_parts.change().push_back(std::move(proof));
   return top;
 }
 
@@ -100,7 +100,7 @@ Email2::Part Email2::createLayer(DataBuffer& body, const char* filename, const T
   layer->setDispositionAndFilename("attachment", filename, log);
   layer->setTransferEncoding("base64", log);
   layer->setContentType(type, log);
-  layer->m_body.takeData(body);
+  layer->m_body.change().takeData(body);
   return layer;
 }
 
@@ -182,23 +182,23 @@ constexpr const char* kOriginalEncoding = "x-original-encoding";
 }
 
 bool Email2::symmetricEncryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, LogBase& log) {
-  if (!m_body.isEmpty()) {
+  if (!m_body->isEmpty()) {
     DataBuffer encrypted;
     StringBuffer text;
-    if (!cipher.encryptAll(settings, m_body, encrypted, log)) return false;
+    if (!cipher.encryptAll(settings, *m_body, encrypted, log)) return false;
     ContentCoding().encodeBase64(encrypted.getData(), encrypted.getSize(), text);
     changeBody().takeSb(text);
     m_header.replaceFieldEx(kOriginalEncoding, m_transferEncoding.getString(), false, true, log);
     setTransferEncoding("base64", log);
   }
-  return std::all_of(m_parts.begin(), m_parts.end(),
+  return std::all_of(m_parts->begin(), m_parts->end(),
                      [&](const Part& part) { return part->symmetricEncryptBodies(cipher, settings, log); });
 }
 
 bool Email2::symmetricDecryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, LogBase& log) {
-  if (!m_body.isEmpty()) {
+  if (!m_body->isEmpty()) {
     DataBuffer encrypted, plain;
-    ContentCoding::decodeBase64(reinterpret_cast<const char*>(m_body.getData()), m_body.getSize(), encrypted);
+    ContentCoding::decodeBase64(reinterpret_cast<const char*>(m_body->getData()), m_body->getSize(), encrypted);
     const bool isText = typeBeginsWith("text/") && !m_keepsCharset;
     if (!cipher.decryptAll(settings, encrypted, plain, log) || plain.getSize() >= encrypted.getSize() ||
         (isText && !isValidUtf8(plain.getData(), plain.getSize(), plain.getSize()))) {
@@ -208,7 +208,7 @@ bool Email2::symmetricDecryptBodies(_qxCrypt& cipher, _qxSymSettings& settings, 
     setTransferEncoding(std::string(m_header.valueOf(kOriginalEncoding)).c_str(), log);
     m_header.removeField(kOriginalEncoding, true);
   }
-  return std::all_of(m_parts.begin(), m_parts.end(),
+  return std::all_of(m_parts->begin(), m_parts->end(),
                      [&](const Part& part) { return part->symmetricDecryptBodies(cipher, settings, log); });
 }
 

@@ -106,14 +106,15 @@ static bool isPlainMail(std::string_view text) {
 bool Email2::keepsContent(MailForm form) const {
   if (!keepsContent() || (m_wasOpened && form != MailForm::Mailbox)) return false;
   // What was signed had better come with strange bytes than with others.
-  return form != MailForm::Sent || m_parts.empty() || isMultipartSigned() || isPlainMail(m_received.content);
+  return form != MailForm::Sent || m_parts->empty() || isMultipartSigned() || isPlainMail(m_received.content);
 }
 
 // For a content that stays as it came, but not on its way. Null: it can travel as it is.
 const char* Email2::encodingToSend() const {
   const bool isEncoded =
       m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable");
-  if (!m_parts.empty() || isMultipart() || isEncoded || typeBeginsWith("message/") || isPlainMail(m_received.content)) {
+  if (!m_parts->empty() || isMultipart() || isEncoded || typeBeginsWith("message/") ||
+      isPlainMail(m_received.content)) {
     return nullptr;
   }
   return typeBeginsWith("text/") || m_contentType.m_contentType.isEmpty() ? "quoted-printable" : "base64";
@@ -143,7 +144,7 @@ void Email2::addWishes(MailForm form, StringBuffer& header, LogBase& log) const 
   const bool isForReceivers = form == MailForm::Message || form == MailForm::Sent;
   StringBuffer bcc(isForReceivers ? m_header.valueOf("QXX-Bcc") : std::string_view());
   if (form == MailForm::Mailbox || form == MailForm::Draft) {
-    _qxEmailAddress::emitAsMimeField(m_bcc, m_common->codePage(), true, true, true, bcc, log);
+    _qxEmailAddress::emitAsMimeField(*m_bcc, m_common->codePage(), true, true, true, bcc, log);
   }
   wishes.replaceField("Bcc", bcc.getString(), log);
   if (wishes.getNumFields() == 0) return;
@@ -204,10 +205,10 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
                 ? coding.encodeBase64ToOutput(text.data(), text.size(), writer.out, writer.io, log)
                 : coding.encodeQuotedPrintableToOutput(text.data(), text.size(), writer.out, writer.io, log));
   }
-  if (m_parts.empty()) return writeBody(writer, converted.isEmpty() ? m_body : converted);
+  if (m_parts->empty()) return writeBody(writer, converted.isEmpty() ? *m_body : converted);
 
   const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
-  for (const Part& part : m_parts) {
+  for (const Part& part : *m_parts) {
     if (!writer.write(delimiter + "\r\n") || !part->writePart(writer, false) || !writer.write("\r\n")) return false;
   }
   return writer.write(delimiter + "--\r\n");
@@ -215,13 +216,13 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
 
 // Makes the header fit what will be written. `converted` gets the text in the code page, where that isn't UTF-8.
 void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& log) {
-  const bool isText = m_parts.empty() && !m_keepsCharset &&
-                      (typeBeginsWith("text/") || (m_contentType.m_contentType.isEmpty() && !m_body.isEmpty()));
-  if (isText && !m_body.is7bit() && !m_body.containsChar(0)) {
+  const bool isText = m_parts->empty() && !m_keepsCharset &&
+                      (typeBeginsWith("text/") || (m_contentType.m_contentType.isEmpty() && !m_body->isEmpty()));
+  if (isText && !m_body->is7bit() && !m_body->containsChar(0)) {
     if (m_contentType.m_contentType.isEmpty()) m_contentType.m_contentType.setString("text/plain");
     if (m_transferEncoding.isEmpty()) setTransferEncoding("quoted-printable", log);
   }
-  if (!m_parts.empty()) {
+  if (!m_parts->empty()) {
     ensureBoundary(log);
     // The parts have encodings of their own.
     if (m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable") ||
@@ -246,10 +247,10 @@ void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& 
 // when the charset can't hold it.
 bool Email2::convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const {
   if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
-    return m_body.is7bit() || codePage == CodePage::utf8;
+    return m_body->is7bit() || codePage == CodePage::utf8;
   }
   if (log.m_verboseLogging) log.LogDataUint32("cp", codePage);
-  std::string_view text = m_body.view();
+  std::string_view text = m_body->view();
   StringBuffer html, declared;
   if (hasType("text/html")) _qxHtmlHelp::getCharset(text, declared);
   if (!declared.isEmpty() && uint32_t(codePageFromName(declared.getString())) != codePage) {
@@ -288,19 +289,19 @@ int64_t Email2::getEmailSize(LogBase& log) const {
   }
   if (m_received.isKnown() && !isModified()) return int64_t(m_received.text.size());
   constexpr int64_t kLine = 76;
-  int64_t size = int64_t(m_header.getSizeEstimate()) + 4, body = m_body.getSize();
+  int64_t size = int64_t(m_header.getSizeEstimate()) + 4, body = m_body->getSize();
   if (m_transferEncoding.equalsIgnoreCase("base64")) {
     body = (4 * body + 8) / 3;
     body += 2 * body / kLine + 3;
   }
   const int64_t boundary = m_contentType.m_boundary.getSize();
-  for (const Part& part : m_parts) size += boundary + 4 + part->getEmailSize(log);
-  return size + body + (m_parts.empty() ? 0 : boundary + 6);
+  for (const Part& part : *m_parts) size += boundary + 4 + part->getEmailSize(log);
+  return size + body + (m_parts->empty() ? 0 : boundary + 6);
 }
 
 int64_t Email2::getSendSizeEstimate() const {
-  int64_t size = int64_t(m_header.getRoughSize()) + m_body.getSize();
-  for (const Part& part : m_parts) size += part->getSendSizeEstimate();
+  int64_t size = int64_t(m_header.getRoughSize()) + m_body->getSize();
+  for (const Part& part : *m_parts) size += part->getSendSizeEstimate();
   if (m_common->m_sendSigned) size += 2000;
   return m_common->m_sendEncrypted ? size * 100 / 80 : size;
 }

@@ -14,10 +14,10 @@ bool Email2::getEmailXmlText(bool withDeclaration, StringBuffer& out, LogBase& l
 
 bool Email2::getEmailXml(TreeNode& element, LogBase& log) const {
   const LogContextExitor context(log, "getEmailXml");
-  if (!m_header.mimeHeaderToXml(element, m_common->codePage(), &m_bcc, log)) return false;
-  TreeNode* const body = appendXmlBody(element, m_body, m_transferEncoding);
+  if (!m_header.mimeHeaderToXml(element, m_common->codePage(), &*m_bcc, log)) return false;
+  TreeNode* const body = appendXmlBody(element, *m_body, m_transferEncoding);
   if (!body) return false;
-  for (const Part& part : m_parts) {
+  for (const Part& part : *m_parts) {
     TreeNode* const subpart = body->appendNewChild("subpart");
     TreeNode* const message = subpart ? subpart->appendNewChild("mime_message") : nullptr;
     if (!message || !part->getEmailXml(*message, log)) return false;

@@ -26,6 +26,12 @@ bool isXmlDocument(string_view text) {
   return trimmedView(text).starts_with("<?xml ") && text.find("<!DOCTYPE html") == text.npos;
 }
 
+std::string pageOfPicture(string_view address) {
+  StringBuffer source(address);
+  source.escapeXmlChars();
+  return "<html><body><img src=\"" + std::string(source.view()) + "\"></body></html>";
+}
+
 std::string asFolder(string_view url) {
   std::string folder(url);
   if (!folder.empty() && !folder.ends_with('/')) folder += '/';
@@ -53,9 +59,7 @@ bool Mhtml::convertUrl(string_view url, StringBuffer& out) {
   Page page;
   page.source = fetched.source;
   if (isPicture(fetched)) {
-    StringBuffer address(location);
-    address.escapeXmlChars();
-    page.text = "<html><body><img src=\"" + std::string(address.view()) + "\"></body></html>";
+    page.text = pageOfPicture(location);
   } else {
     decode(fetched.bytes.view(), fetched.charset.view(), CharsetMark::IfItHasTitle, page);
   }
@@ -68,15 +72,19 @@ bool Mhtml::convertFile(string_view path, string_view baseUrl, StringBuffer& out
   m_log.LogData("filename", name.c_str());
   name = withoutFileScheme(name);
   const std::string folder = folderOf(name).empty() ? "./" : folderOf(name);
-  DataBuffer bytes;
-  if (!bytes.loadFileUtf8(name.c_str(), &m_log)) return false;
+  Fetched file;
+  if (!file.bytes.loadFileUtf8(name.c_str(), &m_log)) return false;
   m_fetcher.setFolder(folder);
   m_folder = folder;
   m_fetcher.setHome(baseUrl);
   Page page;
   const std::string base = asFolder(baseUrl);
   page.source = {.base = beginsNoCase(base, "file:") ? base : "", .linkBase = base, .isFile = true};
-  decode(withIncludes(bytes.view(), folder, m_log), {}, CharsetMark::IfItHasTitle, page);
+  if (isPicture(file)) {
+    page.text = pageOfPicture(name.substr(name.rfind('/') + 1));
+  } else {
+    decode(withIncludes(file.bytes.view(), folder, m_log), {}, CharsetMark::IfItHasTitle, page);
+  }
   return convert(page, {}, out);
 }
 

@@ -211,7 +211,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   bool LoadXml(const XString& xml);
   /// Loads a message from an XML file.
   bool LoadXmlFile(const XString& path);
-  /// The whole message as text.
+  /// The whole message as text, which may be written to a file in UTF-8.
   bool GetMime(XString& out);
   /// Appends the whole message to a `StringBuilder`.
   bool GetMimeSb(ClsStringBuilder* out);

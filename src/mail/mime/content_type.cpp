@@ -235,7 +235,8 @@ void _qxContentType::buildHeaderValue(StringBuffer& out, const _qxCharset& chars
     m_otherParams.getParamByIndex(i, otherName, otherValue);
     addQuoted(otherName.getString(), otherValue);
   }
-  out.shorten(1);  // the last ";"
+  out.shorten(1);                                      // the last ";"
+  if (out.beginsWith(";")) out.prepend("text/plain");  // which is what it is without a type
 }
 
 }  // namespace tolvane

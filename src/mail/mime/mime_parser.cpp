@@ -11,6 +11,7 @@
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
 #include "mail/mime/mime_message.h"
+#include "mail/mime/mime_text.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
 #include "text/unicode.h"
@@ -306,6 +307,11 @@ bool MimeMessage2::loadMimeComplete(std::string_view text, bool fromText, const 
                                     LogBase& log) {
   const LogContextExitor context(log, "loadMimeComplete");
   clear();
+  DataBuffer bytes;
+  if (fromText && isUtf8 && standsForBytes(text) && textToMime(text, bytes)) {
+    text = bytes.view();
+    isUtf8 = false;
+  }
   if (Parser(fromText, isUtf8, charsetClue, log).parse(*this, {text, false, nullptr})) return true;
   clear();
   return false;

@@ -108,13 +108,16 @@ void escapeBytes(string_view bytes, DataBuffer& out) {
 
 }  // namespace
 
+bool standsForBytes(string_view text) {
+  size_t at = text.find('\xEE');
+  while (at != text.npos && !isEscape(text.substr(at))) at = text.find('\xEE', at + 1);
+  return at != text.npos;
+}
+
 bool textToMime(string_view text, DataBuffer& out) {
   out.clear();
   if (is7bit(text.data(), text.size())) return out.append(text);
-  bool hasEscapes = false;
-  for (size_t at = 0; !hasEscapes && (at = text.find('\xEE', at)) != text.npos; ++at)
-    hasEscapes = isEscape(text.substr(at));
-  if (!hasEscapes) {
+  if (!standsForBytes(text)) {
     return forParts(text, [&](string_view part, uint32_t codePage) {
       const uint32_t before = out.getSize();
       if (isPlainCharset(codePage) && codePage != CodePage::utf8 && convert(part, CodePage::utf8, codePage, out))

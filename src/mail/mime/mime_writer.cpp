@@ -39,7 +39,8 @@ class MimeMessage2::Writer {
 
  private:
   void prepare(MimeMessage2& part);
-  bool needsBase64(const MimeMessage2& part) const;
+  const char* encodingInstead(const MimeMessage2& part) const;
+  static bool isUtf8Throughout(const MimeMessage2& part);
   static uint32_t codePageOfText(const MimeMessage2& part);
   bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
@@ -51,7 +52,9 @@ class MimeMessage2::Writer {
     if (m_goal == Goal::Bytes) return !part.m_received.isRecoded;
     DataBuffer lent;
     lent.borrowData(reinterpret_cast<uint8_t*>(const_cast<char*>(text.data())), uint32_t(text.size()));
-    return lent.is7bit() && !lent.containsChar(0) && !(m_goal == Goal::Canonical && lent.containsBareCrOrLf());
+    if (lent.containsChar(0)) return false;
+    if (isForString() && !lent.is7bit()) return canHold(text) && isUtf8Throughout(part);
+    return lent.is7bit() && !(m_goal == Goal::Canonical && lent.containsBareCrOrLf());
   }
   void appendLine(std::string_view a, std::string_view b, std::string_view c = {}) {
     m_out.append(a), m_out.append(b), m_out.append(c), m_out.append("\r\n", 2);
@@ -62,22 +65,35 @@ class MimeMessage2::Writer {
   LogBase& m_log;
 };
 
-// A string holds nothing but UTF-8, and what is signed may go through one.
-bool MimeMessage2::Writer::needsBase64(const MimeMessage2& part) const {
+// Whether no part says that its letters are in another charset.
+bool MimeMessage2::Writer::isUtf8Throughout(const MimeMessage2& part) {
+  if (!part.m_parts.empty())
+    return std::ranges::all_of(part.m_parts, [](const Part& each) { return isUtf8Throughout(*each); });
+  const uint32_t codePage =
+      uint32_t((part.m_charset.getCodePage() ? part.m_charset : part.m_fileCharset).getCodePage());
+  return part.m_body.is7bit() || codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii;
+}
+
+// The transfer encoding that a body needs here, though its own is another one; null when it needs none. A string holds
+// nothing but UTF-8, whatever charset a part names, and what is signed may go through one.
+const char* MimeMessage2::Writer::encodingInstead(const MimeMessage2& part) const {
   if (m_goal == Goal::Bytes || !part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
       isEncoding(part.m_transferEncoding, {"base64", "quoted-printable"})) {
-    return false;
+    return nullptr;
   }
+  constexpr const char *kBase64 = "base64", *kQuotedPrintable = "quoted-printable";
   const std::string_view body = part.m_body.view();
   const bool isAscii = part.m_body.is7bit(), isText = part.typeBeginsWith("text/") || part.hasType("application/xml") ||
                                                       part.hasType("application/json") ||
                                                       part.m_contentType.m_contentType.isEmpty();
-  if (body.find('\0') != body.npos) return true;
-  if (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return true;
+  if (body.find('\0') != body.npos) return kBase64;
+  if (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return kBase64;
   const uint32_t codePage = part.getCharsetCodePage();
-  if (m_goal == Goal::String) return part.isAttachment() && !isAscii && codePage != 0 && codePage != CodePage::utf8;
-  if (!isText) return part.m_body.containsBareCrOrLf();
-  return isWide(codePage) || (!isAscii && codePage != 0 && codePage != CodePage::utf8 && !hasSevenBitText(codePage));
+  if (!isText) return m_goal != Goal::String && part.m_body.containsBareCrOrLf() ? kBase64 : nullptr;
+  if (isWide(codePage)) return kBase64;
+  if (isAscii || codePage == 0 || codePage == CodePage::utf8 || hasSevenBitText(codePage)) return nullptr;
+  if (m_goal != Goal::String || part.isAttachment()) return kBase64;
+  return codePage == CodePage::ascii ? nullptr : kQuotedPrintable;
 }
 
 // The code page of a text, and 0 for what is written as it is stored.
@@ -122,8 +138,8 @@ void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   const FieldChanges changes = part.m_header.changes();
   const std::string encoding(part.m_transferEncoding.view());
   if (!keepsContent) prepare(part);
-  const bool isChanged = !keepsContent && needsBase64(part);
-  if (isChanged) part.setTransferEncoding("base64", m_log);
+  const char* const instead = keepsContent ? nullptr : encodingInstead(part);
+  if (instead) part.setTransferEncoding(instead, m_log);
 
   part.m_header.getMimeHeader(
       header, {.codePage = part.getCharsetCodePage(), .content = keepsContent ? &received : nullptr}, m_log);
@@ -131,7 +147,7 @@ void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   m_out.append("\r\n", 2);
   writeBody(part);
 
-  if (isChanged) part.setTransferEncoding(encoding.c_str(), m_log);
+  if (instead) part.setTransferEncoding(encoding.c_str(), m_log);
   part.m_header.setChanges(changes);
 }
 

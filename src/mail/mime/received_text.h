@@ -26,6 +26,31 @@ struct ReceivedText {
   void appendContentFields(const char* encoding, StringBuffer& out) const;
 };
 
+// A value that was read from those bytes. Who wants to change it can't but say so.
+template <class Value>
+class ReadValue {
+ public:
+  const Value& operator*() const { return m_value; }
+  const Value* operator->() const { return &m_value; }
+  Value& change() {
+    m_isChanged = true;
+    return m_value;
+  }
+  template <class Use>
+  auto changeIf(Use use) {  // `use` gets the value, and tells whether it has changed anything
+    const auto result = use(m_value);
+    m_isChanged = m_isChanged || result;
+    return result;
+  }
+  Value& read() { return m_value; }  // while the bytes are read, or copied with all that stands beside them
+  bool isChanged() const { return m_isChanged; }
+  void setChanged(bool isChanged) { m_isChanged = isChanged; }
+
+ private:
+  Value m_value;
+  bool m_isChanged = false;
+};
+
 // Which fields of a header were changed since it was loaded.
 class FieldChanges {
  public:

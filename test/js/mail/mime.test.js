@@ -154,7 +154,7 @@ test('texts of every charset come out as what they say', () => {
   const latin = 'Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n';
   const bytes = Buffer.from(`${latin}\r\nGr\xfc\xdfe`, 'latin1');
   const mime = loaded(bytes, 'LoadMimeBytes');
-  assert.match(mime.GetMime(), /Grüße/);
+  assert.match(mime.GetMime(), /Gr=FC=DFe/);  // it may be written to a file in UTF-8
   assert.ok(mime.GetMimeBytes().equals(bytes));
   assert.strictEqual(mime.GetBodyEncoded(), 'Grüße');
   mime.Convert8Bit();

@@ -47,13 +47,43 @@ test('bytes that nobody changed go out as they came', () => {
   assert.strictEqual(two.GetAttachmentString(0, 'utf-8'), 'grün');
 });
 
+test('a text for scripts is the same mail, also when it is written to a file in UTF-8', () => {
+  const part = (charset, body) => `Content-Type: text/plain; charset=${charset}\n\n${body}`;
+  const utf8 = Buffer.from('Grüße').toString('latin1');
+  const bodies = { 'iso-8859-1': 'Gr\xFC\xDFe', 'iso-8859-2': utf8, 'utf-8': utf8, 'us-ascii': utf8, big5: '\xA4\xA4', 'iso-2022-jp': '\x1B$B$"\x1B(B' };
+  for (const [charset, body] of Object.entries(bodies)) {
+    const bytes = latin(`${head}${part(charset, body)}\n`);
+    const [message, tree, sb] = [email(bytes), mime(bytes), new tolvane.StringBuilder()];
+    must(message, 'GetMimeSb', sb);
+    for (const text of [message.GetMime(), sb.GetAsString(), tree.GetMime()]) {
+      for (const copy of [email(Buffer.from(text)), read(tolvane.Email, 'SetFromMimeText', text)]) assert.strictEqual(copy.Body, message.Body, charset);
+      assert.strictEqual(mime(Buffer.from(text)).GetBodyDecoded(), tree.GetBodyDecoded(), charset);
+    }
+  }
+  const plain = latin(`${head}${part('utf-8', utf8)}\n`);
+  assert.ok(plain.equals(Buffer.from(email(plain).GetMime())) && plain.equals(Buffer.from(mime(plain).GetMime())));
+});
+
 test('signed texts stay exact, through XML too', () => {
-  const signed = 'Content-Type:   text/plain;  charset="UTF-8"\r\n\r\nhi  there=20';
+  const signed = 'Content-Type:   text/plain;  charset="UTF-8"\r\n\r\nhi  there=20 \u00fc';
   const text = `Content-Type: multipart/signed; protocol="application/pgp-signature"; boundary=b\n\n--b\n${signed}\n--b\nContent-Type: application/pgp-signature\n\nSIG\n--b--\n`;
   const [first, second] = [new tolvane.Mime(), new tolvane.Email()];
   must(first, 'LoadXml', mime(text).GetXml());
   must(second, 'SetFromXmlText', email(text).GetXml());
   for (const copy of [first, second]) assert.ok(copy.GetMime().includes(signed));
+});
+
+test('a draft is saved as it is now', () => {
+  const draft = new tolvane.Email();
+  must(draft, 'AddBcc', 'Ann', 'ann@x.test');
+  for (const address of ['bob@x.test', 'cem@x.test']) {
+    must(draft, 'SaveEml', dir('draft.eml'));
+    must(draft, 'LoadEml', dir('draft.eml'));
+    must(draft, 'AddBcc', '', address);
+  }
+  must(draft, 'SaveEml', dir('draft.eml'));
+  must(draft, 'LoadEml', dir('draft.eml'));
+  assert.strictEqual(draft.NumBcc, 3);
 });
 
 test('fields of our own neither count from outside nor leave', () => {

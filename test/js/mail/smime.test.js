@@ -153,12 +153,12 @@ test('signed and sealed documents keep their bytes', () => {
   // The name is not signed: a message stays one.
   const mime = part('a.html.p7m', must(crypt, 'OpaqueSignBytes', Buffer.from('Content-Type: text/plain\r\n\r\n<script>')));
   assert.deepStrictEqual([mime.Verify(), mime.ContentType, mime.GetBodyDecoded()], [true, 'text/plain', '<script>']);
-  // A string can't hold these signed bytes, but it can show their letters.
+  // A string can't hold these signed bytes, but it can keep their letters.
   const latin = 'Content-Type: text/plain; charset=iso-8859-1\r\n\r\nGr\xfc\xdfe';
   const bytes = Buffer.from(`Content-Type: multipart/signed; boundary=b\r\n\r\n--b\r\n${latin}\r\n--b--\r\n`, 'latin1');
   const received = new tolvane.Mime();
   must(received, 'LoadMimeBytes', bytes);
-  assert.match(received.GetMime(), /Grüße/);
+  assert.match(received.GetMime(), /Gr=FC=DFe/);
   assert.ok(received.GetMimeBytes().equals(bytes));
 });
 
