@@ -86,7 +86,6 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
       continue;
     }
     const bool isRoot = directories.empty();
-    const bool isTarget = isRoot && purpose == Purpose::List;  // of an upload, whatever its name is
     const StringBuffer name(entry.name);
     const bool isNameUsed = purpose != Purpose::List && !(isRoot && entry.isDirectory);
     const bool isSafe = !isNameUsed || isRemoteFileName(entry.name);
@@ -101,10 +100,9 @@ bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
       const bool isUsable = isSafe && !m_options.filter.skipFile(name) && !isUnfinishedName(entry.name);
       if (!receiveFile(scp, entry, purpose, isUsable)) return false;
       if (isRoot) return true;
-    } else if (!isSafe || (!isTarget && m_options.filter.skipDirectory(name)) ||
-               (!isRoot && isUnfinishedName(entry.name)) || (!isRoot && !m_options.recurse)) {
+    } else if (!isRoot && (!isSafe || !m_options.recurse || m_options.filter.skipDirectory(name) ||
+                           isUnfinishedName(entry.name))) {  // the root is taken whatever its name is
       if (!scp.sendSkip()) return false;
-      if (isRoot) return true;
     } else {
       if (!receiveDirectory(scp, entry, purpose)) return false;
       directories.push_back(isRoot ? "" : entry.relativePath + "/");

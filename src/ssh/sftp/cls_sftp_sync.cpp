@@ -13,6 +13,12 @@ void ClsSFtp::get_SyncedFiles(XString& out) {
 void ClsSFtp::getSyncOptions(int32_t mode, bool recurse, SftpSyncOptions& out) {
   out.filter.copyPatternsFrom(m_syncFilter);
   out.filter.rebuildPatternLists();
+  // What listings leave out is downloaded neither. Directories need not match: a pattern such as "*.txt" means files.
+  const SftpSettings& settings = m_client.settings;
+  out.listed.m_mustMatchFiles.copyFromX(settings.readDirMustMatch);
+  out.listed.m_mustNotMatchFiles.copyFromX(settings.readDirMustNotMatch);
+  out.listed.m_mustNotMatchDirs.copyFromX(settings.readDirMustNotMatch);
+  out.listed.rebuildPatternLists();
   out.mode = mode;
   out.recurse = recurse;
   out.createAllLocalDirs = m_syncCreateAllLocalDirs;

@@ -85,7 +85,8 @@ bool SftpSync::downloadEntry(const SftpEntry& entry, const RemoteDir& directory)
       (!isDirectory && entry.attr.fileType != kSftpRegular) || (!m_deletesRemote && isUnfinishedName(entry.name)))
     return true;
   const StringBuffer name(entry.name);
-  if (isDirectory ? m_options.filter.skipDirectory(name) : m_options.filter.skipFile(name)) return true;
+  for (const FileMatchingSpec* filter : {&m_options.filter, &m_options.listed})
+    if (isDirectory ? filter->skipDirectory(name) : filter->skipFile(name)) return true;
   const std::string relativePath = directory.path + entry.name;
   XString relative, local;
   relative.setFromUtf8(relativePath.c_str());

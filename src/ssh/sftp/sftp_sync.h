@@ -16,7 +16,7 @@
 namespace tolvane {
 
 struct SftpSyncOptions {
-  FileMatchingSpec filter;  // its lists are built
+  FileMatchingSpec filter, listed;  // for both ways; for the server's names. Their lists are built.
   int32_t mode = 0;
   bool recurse = false;
   bool createAllLocalDirs = false;  // also those without a file to download

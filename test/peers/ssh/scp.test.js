@@ -105,6 +105,8 @@ test('brings trees into line', { skip }, async (t) => {
   scp.SyncMustMatchDir = 'deep;a b'; // which is not what the target is called
   must(scp, 'SyncTreeUpload', dir('Upload1/from'), 'Upload1/to', 1, true);
   assert.strictEqual(scp.SyncedFiles, '');
+  must(scp, 'SyncTreeDownload', 'Upload1/to', dir('filtered'), 0, true);
+  assert.deepStrictEqual(fs.readdirSync(dir('filtered')), ['deep']);
   scp.SyncMustMatchDir = '';
   assert.strictEqual(scp.SyncTreeUpload(dir('Upload0/from'), 'nowhere', 0, true), false);
   assert.strictEqual(fs.existsSync(dir('nowhere')), false);
