@@ -195,9 +195,13 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
   const bool resumes = std::exchange(m_restartNext, false) && !how.isOneOfMany && m_wantedType == 'I';
   FileStatus part;
   const std::string unfinished = unfinishedPath(nativePath(localPath.getUtf8()));
-  bool continues = resumes && FileSys::status(unfinished.c_str(), part);
-  // Else the file itself may be a part, from whomever.
-  bool appends = resumes && !continues && FileSys::status(localPath.getUtf8(), part) && part.size > 0;
+  const bool hasPart = resumes && FileSys::status(unfinished.c_str(), part);
+  bool continues = hasPart;
+  // The time of a part is that of its beginning: if the file on the server has changed since, it is of another one.
+  int64_t began = currentUnixTime(), changed = 0;
+  if (continues && getModified(path, changed, sp, log) && changed - clockAhead() >= part.modified) continues = false;
+  // Without a part the file itself may be one, from whomever.
+  bool appends = resumes && !hasPart && FileSys::status(localPath.getUtf8(), part) && part.size > 0;
   if (continues || appends) {
     start = int64_t(part.size);
     const bool isKnown = getSize(path, size, sp, log);
@@ -207,6 +211,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
       continues = false;  // it is a part of another file
       start = 0;
     }
+    if (continues) began = part.modified;
   }
   StagedFile file;
   uint32_t error = 0;
@@ -231,8 +236,10 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
   // Also when nothing has come: else a later call would take an older copy for the part that is there.
   const bool isRefused = m_control && m_lastReply.code >= 500;
   if (!how.isOneOfMany && !appends && !isRefused &&
-      (m_bytesReceived != 0 || FileSys::status(localPath.getUtf8(), part)))
+      (m_bytesReceived != 0 || FileSys::status(localPath.getUtf8(), part))) {
+    file.setFileTime(began, log);
     file.keepUnfinished();
+  }
   return false;
 }
 

@@ -110,11 +110,22 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
   assert.strictEqual(ftp.GetFile('long', `${local}/copy`), false);
   assert.strictEqual(fs.readFileSync(`${local}/copy`, 'utf8'), 'yesterday');
   ftp.AbortCheck = () => {};
-  if (!ftp.IsConnected) must(ftp, 'Connect');
-  ftp.RestartNext = true;
-  must(ftp, 'GetFile', 'long', `${local}/copy`);
-  assert.strictEqual(fs.readFileSync(`${local}/copy`, 'utf8'), 'x'.repeat(3e7));
-  assert.deepStrictEqual(fs.readdirSync(local).sort(), ['copy', 'report']);
+  const goOn = (whole) => {
+    if (!ftp.IsConnected) must(ftp, 'Connect');
+    ftp.RestartNext = true;
+    must(ftp, 'GetFile', 'long', `${local}/copy`);
+    assert.ok(fs.readFileSync(`${local}/copy`, 'utf8') === whole);
+    assert.deepStrictEqual(fs.readdirSync(local).sort(), ['copy', 'report']);
+  };
+  goOn('x'.repeat(3e7));
+
+  // Nor is what came before the file has changed.
+  numLooks = 0;
+  ftp.AbortCheck = () => ++numLooks > 2;
+  assert.strictEqual(ftp.GetFile('long', `${local}/copy`), false);
+  ftp.AbortCheck = () => {};
+  plant(server.root, { long: 'y'.repeat(4e7) }, Date.now() / 1000 + 1);
+  goOn('y'.repeat(4e7));
 });
 
 test('a folder that the server lists only in part is emptied all the same', { skip: lacks('pureftpd') }, async (t) => {
