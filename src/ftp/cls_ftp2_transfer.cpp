@@ -258,12 +258,12 @@ std::string ClsFtp2::wholePath(const std::string& path) const {
   return std::string(m_ftp.m_host.view()) + ":" + std::to_string(m_ftp.m_port) + " " + path;
 }
 
-// Whether the part on the server is of this file as it is now: it came after the file's last change.
+// Whether the part on the server is of this file as it is now: it came after the second of the file's last change.
 bool ClsFtp2::hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log) {
   if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local)) return true;
   int64_t time = 0;
   if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
-  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() >= local.modified;
+  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified;
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize,
