@@ -3,7 +3,7 @@
 // programs that write to the same folder. After the last step both folders hold what each call has promised.
 const fs = require('node:fs');
 const { isDeepStrictEqual } = require('node:util');
-const { SFtp, StringBuilder, BinData } = require('../..');
+const { SFtp, Scp, Ssh, StringBuilder } = require('../..');
 const trees = require('./trees');
 const { Ftp2 } = require('../..');
 const { literal } = require('./machine');
@@ -110,6 +110,20 @@ const steps = {
   'ftp count': asks(always, () => ({ text: '(f.ClearDirCache(), f.GetDirCount())', answer: (now) => Object.keys(now.there).length })),
   'sftp connects again': must(always, () => ({ text: '(s.Disconnect(), connectSftp())', change: (now) => { now.open = null; } })),
   'ftp connects again': must(always, () => ({ text: '(f.Disconnect(), connectFtp())' })),
+  'scp send': send((from, to) => `p.UploadFile(here + ${from}, there + ${to})`),
+  'scp fetch': fetch((from, to) => `p.DownloadFile(there + ${from}, here + ${to})`),
+  'scp put': put((name, text) => `p.UploadString(there + ${name}, ${text}, 'utf-8')`),
+  'ftp send by a task': send((from, to) => `run(f.PutFileAsync(here + ${from}, ${to}))`),
+  'sftp fetch by a task': fetch((from, to) => `run(s.DownloadFileByNameAsync(there + ${from}, here + ${to}))`),
+  'ftp rights': must(has('there'), (random, view) => ({ text: `f.Site('CHMOD 600 ' + ${literal(some(random, view.there))})` })),
+  'a fetch breaks off, the file changes, and it goes on': { weight: 3, ...must(always, (random) => {
+    const [by, change, bytes] = [random.pick(['sftp', 'ftp']), random.pick(['', 'longer', 'shorter', 'other']), random.below(6e6)];
+    return { text: `breaks('${by}', '${change}', ${bytes})` };
+  }) },
+  'a send breaks off, the file changes, and is sent in pieces': { weight: 2, ...must(always, (random) => {
+    const [change, bytes] = [random.pick(['', 'longer', 'shorter', 'other']), random.below(6e6)];
+    return { text: `sendBreaks('${change}', ${bytes})` };
+  }) },
   'sftp gives up half-way': { make: (random, view) => ({ text: `giveUp()`, then: (now) => { now.open = null; } }) },
 };
 
@@ -121,17 +135,51 @@ module.exports = {
       fs.rmSync(folder, { recursive: true, force: true });
       fs.mkdirSync(folder);
     }
-    const [s, f] = [new SFtp(), Object.assign(new Ftp2(), world.ftp.login)];
+    const [s, f] = [new SFtp(), Object.assign(new Ftp2(), { Hostname: '127.0.0.1', Port: world.ports.proftpd, Username: 'joe', Password: 'Secret1' })];
+    const [shell, p] = [new Ssh(), new Scp()];
     const folders = { here: `${world.here}/`, there: `${world.there}/` };
     const use = {
-      ...folders, s, f, texts, o: {},
+      ...folders, s, f, p, texts, o: {},
       sb: (text) => { const made = new StringBuilder(); made.Append(text); return made; },
       connectSftp: () => s.Connect('127.0.0.1', world.ssh) && s.AuthenticatePk('root', world.key) && s.InitializeSftp(),
-      connectFtp: () => f.Connect() && f.ChangeRemoteDir('there'),
+      connectFtp: () => f.Connect() && f.ChangeRemoteDir(world.there),
       other: (name, text) => fs.writeFileSync(folders.there + name, text),
       cut(from, name, to, size) {
         fs.rmSync(`${folders.here}.${name}.unfinished`, { force: true });
         fs.writeFileSync(to + name, fs.readFileSync(from + name, 'utf8').slice(0, size));
+      },
+      run: (task) => new Promise((resolve) => task.Run(() => resolve(task.GetResultBool()))),
+      long: (change) => ({ '': 'a'.repeat(5e6), longer: 'b'.repeat(6e6), shorter: 'b'.repeat(4e6), other: 'b'.repeat(5e6) })[change],
+      async breaks(by, change, bytes) {
+        const [from, to] = [`${folders.there}long`, `${folders.here}long`];
+        fs.writeFileSync(from, use.long(''));
+        fs.utimesSync(from, 1e9, 1e9);
+        const client = by === 'sftp' ? s : f;
+        let calls = 0;
+        Object.assign(client, { HeartbeatMs: 1, AbortCheck: () => ++calls > 2 });
+        const get = () => (by === 'sftp' ? s.ResumeDownloadFileByName(from, to) : (f.RestartNext = true, f.GetFile('long', to)));
+        let ok = get();
+        client.AbortCheck = null;
+        client.HeartbeatMs = 0;
+        if (change) fs.writeFileSync(from, use.long(change));
+        if (!client.IsConnected) by === 'sftp' ? use.connectSftp() : use.connectFtp();
+        if (!ok) ok = get() && fs.readFileSync(to, 'utf8') === use.long(change);
+        for (const file of [from, to, `${folders.here}.long.unfinished`]) fs.rmSync(file, { force: true });
+        return ok;
+      },
+      async sendBreaks(change) {
+        const [from, to] = [`${folders.here}long`, `${folders.there}long`];
+        fs.writeFileSync(from, use.long(''));
+        let calls = 0;
+        Object.assign(f, { HeartbeatMs: 1, AbortCheck: () => ++calls > 4 });
+        f.LargeFileUpload(from, 'long', 300000);
+        f.AbortCheck = null;
+        f.HeartbeatMs = 0;
+        if (change) fs.writeFileSync(from, use.long(change));
+        if (!f.IsConnected) use.connectFtp();
+        const ok = f.LargeFileUpload(from, 'long', 300000) && fs.readFileSync(to, 'utf8') === use.long(change);
+        for (const file of [from, to]) fs.rmSync(file, { force: true });
+        return ok;
       },
       // A download that the script ends, and the call after it.
       giveUp() {
@@ -148,6 +196,7 @@ module.exports = {
     };
     use.connectSftp();
     use.connectFtp();
+    shell.Connect('127.0.0.1', world.ssh) && shell.AuthenticatePk('root', world.key) && p.UseSsh(shell);
     return { names: use, view: { here: {}, there: {}, open: null }, end: () => { s.Disconnect(); f.Disconnect(); } };
   },
   async judge({ view }, world) {
