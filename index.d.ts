@@ -6179,7 +6179,10 @@ export class Pem extends ReportingObject {
   ToPfx(): Pfx | null;
 }
 
-/** A PFX file (PKCS#12): private keys with their certificates under a password. */
+/**
+ * A PFX file (PKCS#12): private keys with their certificates under a password. `ToJavaKeyStore` also gives the
+ * secret keys that Java keeps in such files.
+ */
 export class Pfx extends LoggingObject {
   /** The number of certificates. */
   readonly NumCerts: number;

@@ -1,11 +1,13 @@
 'use strict';
-// Private keys and certificates that are renewed, and go from one kind of store to the next. At the end openssl says what
+// Keys and certificates that are renewed, and go from one kind of store to the next. At the end openssl and Java say what
 // is in the store: every key and every certificate that came in.
 const { createPrivateKey, createPublicKey, X509Certificate } = require('node:crypto');
-const { execFileSync } = require('node:child_process');
+const { execFileSync, spawn } = require('node:child_process');
+const { once } = require('node:events');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
+const readline = require('node:readline');
 const { isDeepStrictEqual } = require('node:util');
 const tolvane = require('../..');
 const { literal } = require('./machine');
@@ -33,22 +35,31 @@ function people(folder) {
   };
 }
 
+const end = (bytes) => bytes.toString('base64').slice(-24);
+const unique = (items) => [...new Set(items)].sort();
+
 // Keys and certificates of a PEM text, each once.
 function contents(pem) {
   const items = pem.match(/-----BEGIN [^-]+-----[^-]+-----END [^-]+-----/g) || [];
-  const spki = (key) => key.export({ type: 'spki', format: 'der' }).toString('base64').slice(-24);
-  return [...new Set(items.map((item) => (/CERTIFICATE/.test(item)
-    ? `certificate ${new X509Certificate(item).fingerprint.slice(0, 11)}`
-    : `key ${spki(createPublicKey(createPrivateKey(item)))}`)))].sort();
+  return unique(items.map((item) => (/CERTIFICATE/.test(item)
+    ? `certificate ${end(new X509Certificate(item).raw)}`
+    : `key ${end(createPublicKey(createPrivateKey(item)).export({ type: 'spki', format: 'der' }))}`)));
 }
 
 const change = (text) => ({ make: () => ({ text }) });
-const only = (kind, row) => ({ ...row, when: (view) => view.kind === kind && view.items.length > 0 });
-const to = (kind, text) => ({ make: () => ({ text, then: (view) => { view.kind = kind; } }) });
+const only = (kind, row) => ({ weight: 2, ...row, when: (view) => view.kind === kind });
+const to = (kind, text) => ({ make: () => ({ text, then: (view) => {
+  view.kind = kind;
+  if (kind === 'pem') view.items = view.items.filter((item) => !item.startsWith('secret')); // there is no form for them
+} }) });
+const adds = (text, items) => ({ make: (random) => {
+  const value = random.below(100);
+  return { text: text(value), then: (view) => { view.items = unique([...view.items, ...items(value)]); } };
+} });
+const secret = (number) => Buffer.alloc(16, number);
 
 const steps = {
   'load somebody': {
-    weight: 2,
     make: (random, view) => {
       const name = random.pick(Object.keys(module.exports.pems));
       return {
@@ -59,12 +70,12 @@ const steps = {
   },
   'add somebody': {
     weight: 2,
-    when: (view) => view.kind === 'pem' && view.items.length > 0,
+    when: (view) => view.kind === 'pem',
     make: (random) => {
       const name = random.pick(Object.keys(module.exports.pems));
       return {
         text: `add(${literal(name)})`,
-        then: (view) => { view.items = [...new Set([...view.items, ...contents(module.exports.pems[name])])].sort(); },
+        then: (view) => { view.items = unique([...view.items, ...contents(module.exports.pems[name])]); },
       };
     },
   },
@@ -74,6 +85,9 @@ const steps = {
   'PFX to Java': only('pfx', to('jks', "use(s.ToJavaKeyStore('me', 'pw'))")),
   'Java to PFX': only('jks', to('pfx', "use(s.ToPfx('pw'))")),
   'Java to PEM': only('jks', to('pem', "use(s.ToPem('pw'))")),
+  'add a secret key': only('jks', adds((number) => `s.AddSecretKey('${secret(number).toString('hex')}', 'hex', 'AES', 'secret', 'pw')`,
+    (number) => [`secret ${end(secret(number))}`])),
+  'trust the authority': only('jks', adds(() => "s.AddTrustedCert(root, 'Root')", () => module.exports.root)),
   'save a PEM': only('pem', change("use(open(new N.Pem(), 'LoadPem', s.ToPemEx(false, false, false, false, 'aes256', 'pw'), 'pw'))")),
   'save a PFX': only('pfx', change("use(open(new N.Pfx(), 'LoadPfxBytes', s.ToBinary('pw2'), 'pw2'))")),
   'save for Java': only('jks', change("use(open(new N.JavaKeyStore(), 'LoadBinary', 'pw', s.ToBinary('pw')))")),
@@ -82,14 +96,23 @@ const steps = {
 module.exports = {
   steps,
   pems: {},
+  root: [],
   async open() {
     const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
     Object.assign(module.exports.pems, people(folder));
-    return { folder, close: () => fs.rmSync(folder, { recursive: true }) };
+    const rootPem = fs.readFileSync(`${folder}/root.crt`, 'utf8');
+    module.exports.root = contents(rootPem);
+    const java = spawn('java', [path.join(__dirname, 'KeyStores.java')], { stdio: ['pipe', 'pipe', 'inherit'] });
+    const answers = readline.createInterface({ input: java.stdout });
+    const ask = async (type, file) => {
+      java.stdin.write(`${type} ${file}\n`);
+      return (await once(answers, 'line'))[0].split(',');
+    };
+    return { folder, rootPem, ask, close: () => (java.kill(), fs.rmSync(folder, { recursive: true })) };
   },
-  async begin() {
+  async begin({ rootPem }) {
     const names = {
-      N: tolvane, s: new tolvane.Pem(),
+      N: tolvane, s: new tolvane.Pem(), root: new tolvane.Cert(),
       use: (store) => { names.s = store; },
       open: (store, method, ...args) => (store[method](...args) ? store : null),
       load(name) {
@@ -101,18 +124,23 @@ module.exports = {
         return names.s.LoadPem(module.exports.pems[name], '');
       },
     };
-    return { names, view: { kind: 'pem', items: [] } };
+    names.root.LoadPem(rootPem);
+    names.load('ann');
+    return { names, view: { kind: 'pem', items: contents(module.exports.pems.ann) } };
   },
-  async judge({ names: { s }, view }, { folder }) {
-    if (view.items.length === 0) return [];
+  async judge({ names: { s }, view }, { folder, ask }) {
     if (!s) return [`no ${view.kind}`];
-    let pem;
-    if (view.kind === 'pfx') {
-      fs.writeFileSync(`${folder}/p.pfx`, s.ToBinary('pw'));
-      pem = execFileSync('openssl', ['pkcs12', '-in', `${folder}/p.pfx`, '-passin', 'pass:pw', '-nodes'], { stdio: 'pipe' }).toString();
+    const file = `${folder}/store`;
+    let items;
+    if (view.kind === 'pem') {
+      items = contents(s.ToPem() ?? '');
     } else {
-      pem = (view.kind === 'jks' ? s.ToPem('pw') : s)?.ToPem() ?? '';
+      fs.writeFileSync(file, s.ToBinary('pw'));
+      const java = await ask(view.kind === 'jks' ? 'JCEKS' : 'PKCS12', file);
+      const pem = view.kind === 'jks' ? ''
+        : execFileSync('openssl', ['pkcs12', '-in', file, '-passin', 'pass:pw', '-nodes'], { stdio: 'pipe' }).toString();
+      items = unique([...java, ...contents(pem)]);
     }
-    return isDeepStrictEqual(contents(pem), view.items) ? [] : [`what is in the ${view.kind}`];
+    return isDeepStrictEqual(items, view.items) ? [] : [`what is in the ${view.kind}`];
   },
 };

@@ -16,6 +16,7 @@ class ClsPfx;
 class ClsPrivateKey;
 class ClsStringBuilder;
 class ClsXmlCertVault;
+class Pkcs12;
 
 /// A key store of Java (JKS): private keys with their certificates, trusted certificates, secret keys, each under an
 /// alias.
@@ -129,8 +130,12 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
                    LogBase& log);
   bool addSecretKey(const char* keyText, const char* encoding, std::string_view algorithm, std::string_view alias,
                     const XString& password, LogBase& log);
+  bool sealSecretKey(std::string_view key, std::string_view algorithm, std::string_view alias, const XString& password,
+                     LogBase& log);
   void appendTrustedCertEntry(Certificate& cert, std::string_view alias);
   void trustUnderItsSubject(Certificate& cert, LogBase& log);
+  bool addSecretKeysOf(const Pkcs12& pkcs12, const XString& password, LogBase& log);
+  bool exportSecretKeys(const XString& password, JksAliases& aliases, Pkcs12& out, LogBase& log);
   template <class AddKey>
   bool exportPrivateKeys(const XString& password, bool all, AddKey addKey, LogBase& log);
 

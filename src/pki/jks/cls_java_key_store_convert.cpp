@@ -1,25 +1,41 @@
 // JavaKeyStore: from and to the other stores of keys and certificates.
 #include <algorithm>
+#include <memory>
 
 #include "core/log/refuse.h"
 #include "crypto/keys/cls_private_key.h"
+#include "crypto/secret.h"
 #include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pem/cls_pem.h"
 #include "pki/pkcs12/cls_pfx.h"
+#include "pki/pkcs12/java_trust.h"
 
 namespace tolvane {
 
-// Certificates without a key become no entries, but complete the chains.
+bool ClsJavaKeyStore::addSecretKeysOf(const Pkcs12& pkcs12, const XString& password, LogBase& log) {
+  for (const auto& held : pkcs12.secretKeys()) {
+    std::string algorithm;
+    std::string_view key;
+    const std::string_view name = held->bagAttrs.friendlyName.view();
+    if (!held->get(algorithm, key, log) ||
+        !sealSecretKey(key, algorithm, m_file.unusedAlias(name.empty() ? "secret" : name), password, log))
+      return false;
+  }
+  return true;
+}
+
+// Certificates without a key complete the chains. They become entries only where they were some in Java, and in a file
+// that has nothing else.
 bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& password, LogBase& log) {
   const CritSecExitor lock(this), pfxLock(&pfx);
   const LogContextExitor context(log, "addPfx");
   log.LogDataLong("numPfxCerts", pfx.get_NumCerts());
   log.LogDataLong("numPfxPrivateKeys", pfx.get_NumPrivateKeys());
   if (!pfx.getPkcs12().checkNoKeyIsLeftOut(log)) return false;
-  if (pfx.getPkcs12().hasSecretKeys()) log.LogInfo("The secret keys of the PFX are left out.");
+  if (!addSecretKeysOf(pfx.getPkcs12(), password, log)) return false;
   int numKeys = 0;
   std::vector<Certificate*> added;
   for (const Ref<Certificate>& each : pfx.getPkcs12().certs()) {
@@ -34,6 +50,15 @@ bool ClsJavaKeyStore::addPfx(ClsPfx& pfx, const XString& alias, const XString& p
     }
   }
   log.LogDataLong("numCertsWithPrivateKeys", numKeys);
+  for (const Ref<Certificate>& each : pfx.getPkcs12().certs()) {
+    if (each->hasPrivateKey() || (numKeys > 0 && !isTrustedInJava(each->bagAttributes))) continue;
+    const StringBuffer& name = each->bagAttributes.friendlyName;
+    if (name.isEmpty()) {
+      trustUnderItsSubject(*each, log);
+    } else {
+      appendTrustedCertEntry(*each, name.view());
+    }
+  }
   return true;
 }
 
@@ -83,17 +108,30 @@ bool ClsJavaKeyStore::exportPrivateKeys(const XString& password, bool all, AddKe
       continue;
     }
     numOpened++;
-    if (!addKey(*key, *chain)) return false;
+    if (!addKey(*key, *chain, m_file.privateKeys[size_t(i)].alias)) return false;
   }
   if (numOpened == 0 && get_NumPrivateKeys() > 0) return refuse("The password opens none of the keys.", log);
   return !all || numOpened == get_NumPrivateKeys() ||
          refuse("The password does not open all keys. The result would lack the others.", log);
 }
 
+bool ClsJavaKeyStore::exportSecretKeys(const XString& password, JksAliases& aliases, Pkcs12& out, LogBase& log) {
+  for (const JksSecretKey& entry : m_file.secretKeys) {
+    SecretBytes key;
+    std::string algorithm;
+    auto exported = std::make_unique<Pkcs12SecretKey>();
+    if (!entry.sealed.unsealKey(password, key, algorithm, log) || !exported->set(algorithm, key.view(), log))
+      return refuse("The result would lack a secret key.", "alias", entry.alias.c_str(), log);
+    exported->bagAttrs.friendlyName.append(aliases.next(entry.alias));
+    out.addSecretKey(std::move(exported));
+  }
+  return true;
+}
+
 ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {
   MethodFrame frame(*this, "ToPem");
   auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
-  const auto addKey = [&](auto& key, auto& chain) { return pem->addPrivateKey2(key, chain, frame.log); };
+  const auto addKey = [&](auto& key, auto& chain, auto&) { return pem->addPrivateKey2(key, chain, frame.log); };
   if (!pem || !exportPrivateKeys(password, false, addKey, frame.log)) return nullptr;
   for (const JksTrustedCert& entry : m_file.trustedCerts) pem->addCertificate(entry.cert.get(), frame.log);
   return frame.done(pem.release());
@@ -102,9 +140,14 @@ ClsPem* ClsJavaKeyStore::ToPem(const XString& password) {
 ClsPfx* ClsJavaKeyStore::ToPfx(const XString& password) {
   MethodFrame frame(*this, "ToPfx");
   auto pfx = Ref<ClsPfx>::adopt(ClsPfx::createNew());
-  const auto addKey = [&](auto& key, auto& chain) { return pfx->addPfxPrivateKey(key, chain, frame.log); };
+  JksAliases aliases(m_file);
+  const auto addKey = [&](auto& key, auto& chain, auto& alias) {
+    return pfx->addPfxPrivateKey(key, chain, aliases.next(alias), frame.log);
+  };
   if (!pfx || !exportPrivateKeys(password, true, addKey, frame.log)) return nullptr;
-  for (const JksTrustedCert& entry : m_file.trustedCerts) pfx->addCertWithoutKey(*entry.cert, frame.log);
+  for (const JksTrustedCert& entry : m_file.trustedCerts)
+    pfx->addTrustedCert(*entry.cert, aliases.next(entry.alias), frame.log);
+  if (!exportSecretKeys(password, aliases, pfx->getPkcs12(), frame.log)) return nullptr;
   return frame.done(pfx.release());
 }
 

@@ -110,8 +110,13 @@ bool ClsJavaKeyStore::addSecretKey(const char* keyText, const char* encoding, st
     log.LogData("encoding", encoding);
     return false;
   }
+  return sealSecretKey(key.view(), algorithm, alias, password, log);
+}
+
+bool ClsJavaKeyStore::sealSecretKey(std::string_view key, std::string_view algorithm, std::string_view alias,
+                                    const XString& password, LogBase& log) {
   SealedKey sealed;
-  if (!sealed.sealKey(password, key.view(), algorithm, log)) return refuse("Unable to seal key.", log);
+  if (!sealed.sealKey(password, key, algorithm, log)) return refuse("Unable to seal key.", log);
   m_file.secretKeys.push_back({JksEntry::named(alias), std::move(sealed)});
   return true;
 }

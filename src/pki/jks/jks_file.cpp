@@ -183,13 +183,13 @@ TextSet<> aliasesOf(const JksFile& file) {
 class FileWriter : public JavaWriter {
  public:
   FileWriter(const JksFile& file, uint32_t version, DataBuffer& out)
-      : JavaWriter(out), m_version(version), m_wanted(aliasesOf(file)) {}
+      : JavaWriter(out), m_version(version), m_aliases(file) {}
 
   template <class Entry>
   bool entries(EntryTag tag, const std::vector<Entry>& list, const char* error, LogBase& log) {
     for (const Entry& entry : list) {
       number(tag);
-      text(nextAlias(lowerCase(entry.alias)));
+      text(m_aliases.next(lowerCase(entry.alias)));
       number(entry.date);
       body(entry);
       if (!failure()) continue;
@@ -200,13 +200,6 @@ class FileWriter : public JavaWriter {
   }
 
  private:
-  // Each entry is written under a name of its own, or Java would keep one of them.
-  std::string nextAlias(const std::string& alias) {
-    if (m_written.insert(alias).second) return alias;
-    return withNumberUnless(
-        alias, [&](const std::string& name) { return !m_wanted.contains(name) && m_written.insert(name).second; });
-  }
-
   void body(const JksPrivateKey& entry) {
     block(entry.protectedKey);
     number(uint32_t(entry.chain.size()));
@@ -221,11 +214,18 @@ class FileWriter : public JavaWriter {
   }
 
   const uint32_t m_version;
-  const TextSet<> m_wanted;
-  TextSet<> m_written;
+  JksAliases m_aliases;
 };
 
 }  // namespace
+
+JksAliases::JksAliases(const JksFile& file) : m_wanted(aliasesOf(file)) {}
+
+std::string JksAliases::next(std::string_view alias) {
+  if (m_written.insert(lowerCase(alias)).second) return std::string(alias);
+  return withNumberUnless(
+      alias, [&](const std::string& name) { return !m_wanted.contains(name) && m_written.insert(name).second; });
+}
 
 JksEntry JksEntry::named(std::string_view alias) { return {std::string(alias), currentUnixTime() * 1000}; }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "core/lists/text_map.h"
 #include "pki/jks/sealed_key.h"
 #include "pki/x509/certificate.h"
 
@@ -45,6 +46,17 @@ struct JksFile {
   std::vector<JksPrivateKey> privateKeys;
   std::vector<JksTrustedCert> trustedCerts;
   std::vector<JksSecretKey> secretKeys;
+};
+
+// Gives each entry that is written a name of its own, or Java would keep one of them.
+class JksAliases {
+ public:
+  explicit JksAliases(const JksFile& file);
+  std::string next(std::string_view alias);
+
+ private:
+  const TextSet<> m_wanted;
+  TextSet<> m_written;
 };
 
 }  // namespace tolvane

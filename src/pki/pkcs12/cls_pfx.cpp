@@ -14,6 +14,7 @@
 #include "pki/jks/cls_java_key_store.h"
 #include "pki/pem/cls_pem.h"
 #include "pki/pem/pem_export.h"
+#include "pki/pkcs12/java_trust.h"
 
 namespace tolvane {
 
@@ -114,17 +115,18 @@ bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain&
   return true;
 }
 
-bool ClsPfx::addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log) {
+bool ClsPfx::addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, std::string_view name, LogBase& log) {
   const LogContextExitor context(log, "addPfxPrivateKey");
   auto copy = std::make_unique<UnshroudedKey2>();
   if (!key.copyKeyTo(copy->key, log)) return refuse("No private key.", log);
+  copy->bagAttrs.friendlyName.append(name);
   return addUnshroudedKey(std::move(copy), chain, log);
 }
 
 bool ClsPfx::AddPrivateKey(ClsPrivateKey* key, ClsCertChain* chain) {
   MethodFrame frame(*this, "AddPrivateKey");
   return frame.done(checkObjectArg(key, frame.log) && checkObjectArg(chain, frame.log) &&
-                    addPfxPrivateKey(*key, *chain, frame.log));
+                    addPfxPrivateKey(*key, *chain, {}, frame.log));
 }
 
 bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log) {
@@ -143,7 +145,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
   } else if ((chain = Ref<ClsCertChain>::adopt(ClsCertChain::createNew()))) {
     chain->appendCert(*own);
   }
-  return chain && addPfxPrivateKey(*key, *chain, log);
+  return chain && addPfxPrivateKey(*key, *chain, {}, log);
 }
 
 bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {
@@ -151,11 +153,20 @@ bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {
   return frame.done(checkObjectArg(cert, frame.log) && addCert(*cert, includeChain, false, frame.log));
 }
 
-void ClsPfx::addCertWithoutKey(Certificate& cert, LogBase& log) {
+Certificate& ClsPfx::addCertWithoutKey(Certificate& cert, LogBase& log) {
   const CritSecExitor lock(this);
   const int numBefore = m_pkcs12.numCerts();
-  m_pkcs12.addCertOnce(cert, log);
+  Certificate& held = m_pkcs12.addCertOnce(cert, log);
   addCertsToSystemCerts(numBefore, log);
+  return held;
+}
+
+void ClsPfx::addTrustedCert(Certificate& cert, std::string_view name, LogBase& log) {
+  const CritSecExitor lock(this);
+  Certificate& held = addCertWithoutKey(cert, log);
+  if (held.hasPrivateKey()) return;  // Java would no longer find it for its key
+  trustInJava(held.bagAttributes);
+  held.bagAttributes.friendlyName.setString(std::string(name).c_str());
 }
 
 ClsCert* ClsPfx::getCert(int index, LogBase& log) {

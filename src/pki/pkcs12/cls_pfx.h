@@ -1,6 +1,8 @@
 // The public class Pfx: the certificates and private keys of a PFX file, which scripts load, add to and write in other
 // forms. Any thread may call it.
 #pragma once
+#include <string_view>
+
 #include "core/bytes/secure_data.h"
 #include "core/call/cls_base.h"
 #include "pki/certstore/system_certs.h"
@@ -16,7 +18,8 @@ class ClsPrivateKey;
 class ClsXmlCertVault;
 struct PemExport;
 
-/// A PFX file (PKCS#12): private keys with their certificates under a password.
+/// A PFX file (PKCS#12): private keys with their certificates under a password. `ToJavaKeyStore` also gives the secret
+/// keys that Java keeps in such files.
 class ClsPfx : public ClsBase, public SystemCertsHolder {
  public:
   static constexpr uint32_t kClassCode = 15;
@@ -66,8 +69,9 @@ class ClsPfx : public ClsBase, public SystemCertsHolder {
 
   // For other classes. Each takes the lock; new objects are the caller's, and null when they cannot be made.
   bool addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBase& log);
-  bool addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, LogBase& log);
-  void addCertWithoutKey(Certificate& cert, LogBase& log);  // unless it is there already
+  bool addPfxPrivateKey(ClsPrivateKey& key, ClsCertChain& chain, std::string_view name, LogBase& log);
+  Certificate& addCertWithoutKey(Certificate& cert, LogBase& log);  // unless it is there already; gives the copy
+  void addTrustedCert(Certificate& cert, std::string_view name, LogBase& log);
   bool loadClsPem(ClsPem& pem, LogBase& log);
   ClsCert* getCert(int index, LogBase& log);
   ClsPrivateKey* pfxGetPrivateKey(int index, LogBase& log);

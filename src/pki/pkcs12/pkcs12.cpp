@@ -106,16 +106,19 @@ void Pkcs12::mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<R
   if (chain.empty()) return;
   Certificate& own = appendCopy(*chain.front());
   own.bagAttributes.localKeyId.copyFrom(key.bagAttrs.localKeyId);
+  if (!key.bagAttrs.friendlyName.isEmpty()) own.bagAttributes.friendlyName.setStringSb(key.bagAttrs.friendlyName);
   if (fingerprintOf(own) == fingerprintOf(key.key)) own.setPrivateKey(key.key, log);
   for (size_t i = 1; i < chain.size(); i++) {
     if (!m_loadedSubjects.contains(chain[i]->x509().subjectValues())) appendCopy(*chain[i]);
   }
 }
 
-void Pkcs12::addCertOnce(Certificate& cert, LogBase& log) {
-  if (std::ranges::any_of(m_certs, [&](auto& held) { return held->x509().der() == cert.x509().der(); })) return;
-  appendCopy(cert);
+Certificate& Pkcs12::addCertOnce(Certificate& cert, LogBase& log) {
+  const auto held = std::ranges::find_if(m_certs, [&](auto& each) { return each->x509().der() == cert.x509().der(); });
+  if (held != m_certs.end()) return **held;
+  Certificate& copy = appendCopy(cert);
   for (const auto& key : m_privateKeys) giveToRenewed(key->key, log);
+  return copy;
 }
 
 }  // namespace tolvane

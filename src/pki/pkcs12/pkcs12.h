@@ -3,16 +3,18 @@
 #pragma once
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/lists/text_map.h"
+#include "pki/pkcs12/secret_key.h"
 #include "pki/pkcs12/unshrouded_key.h"
 #include "pki/x509/certificate.h"
 
 namespace tolvane {
 
 inline constexpr OidBytes kOidKeyBag("1.2.840.113549.1.12.10.1.1"), kOidShroudedKeyBag("1.2.840.113549.1.12.10.1.2"),
-    kOidCertBag("1.2.840.113549.1.12.10.1.3");
+    kOidCertBag("1.2.840.113549.1.12.10.1.3"), kOidSecretBag("1.2.840.113549.1.12.10.1.5");
 
 class Pkcs12 {
  public:
@@ -23,7 +25,6 @@ class Pkcs12 {
   void clear();
   // Before the keys are written elsewhere: false when one of the file could not be read, and would now get lost.
   bool checkNoKeyIsLeftOut(LogBase& log) const;
-  bool hasSecretKeys() const { return !m_sealedBags.empty(); }
 
   // What these return stays the container's; null for an index out of range.
   int numCerts() const { return int(m_certs.size()); }
@@ -31,6 +32,7 @@ class Pkcs12 {
   const std::vector<Ref<Certificate>>& certs() const { return m_certs; }
   Certificate* getCert(int index) const;
   const UnshroudedKey2* getPrivateKey(int index) const;
+  const std::vector<std::unique_ptr<Pkcs12SecretKey>>& secretKeys() const { return m_secretKeys; }
 
   // The best one for the first private key that has a certificate, else the first; null when there is none.
   Certificate* getPrimaryCert() const;
@@ -41,7 +43,8 @@ class Pkcs12 {
   void addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log);  // unless it is there already
   // The key's own certificate comes first. Issuers are left out whose subject came with the loaded file.
   void mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log);
-  void addCertOnce(Certificate& cert, LogBase& log);  // without a key, unless that is here
+  Certificate& addCertOnce(Certificate& cert, LogBase& log);  // without a key, unless that is here; gives the copy
+  void addSecretKey(std::unique_ptr<Pkcs12SecretKey> key) { m_secretKeys.push_back(std::move(key)); }
 
  private:
   class Reader;
@@ -52,9 +55,10 @@ class Pkcs12 {
 
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
+  std::vector<std::unique_ptr<Pkcs12SecretKey>> m_secretKeys;
   TextSet<> m_loadedSubjects, m_keyFingerprints;
   bool m_hasLeftOutKey = false;
-  // Secret keys and other things that are written back as they came: those that the password opens only under it.
+  // What is written back as it came: what a password protects, of a kind that is not known, only under the same one.
   std::string m_openBags, m_sealedBags, m_sealedUnder;  // the last is a digest of the password
 };
 

@@ -153,7 +153,7 @@ class Pkcs12::Reader {
                      {kOidShroudedKeyBag, "Pkcs8ShroudedKeyBag", &Reader::processKeyBag},
                      {kOidCertBag, "CertBag", &Reader::processCertBag},
                      {kOidCrlBag, "CrlBag"},
-                     {"1.2.840.113549.1.12.10.1.5", "SecretBag"},
+                     {kOidSecretBag, "SecretBag", &Reader::processSecretBag},
                      {"1.2.840.113549.1.12.10.1.6", "SaveContentsBag"}};
     const LogContextExitor context(m_log, "processSafeContents");
     std::vector<DerItem> bags;
@@ -200,6 +200,25 @@ class Pkcs12::Reader {
       return true;
     }
     m_target.m_privateKeys.push_back(std::move(key));
+    return true;
+  }
+
+  bool processSecretBag(const DerItem& bag) {
+    DerItem secretBag;
+    auto key = std::make_unique<Pkcs12SecretKey>();
+    const auto open = [&](const PbePassword& password) {
+      int failPoint = 0;
+      SecretBytes der;
+      const TypedValue typed(secretBag);
+      return typed.type == kOidShroudedKeyBag && appendOctets(typed.value, der) &&
+             decryptPkcs8(der.view(), password, key->info, failPoint, m_log);
+    };
+    if (berInside(TypedValue(bag).value).read(AsnTag::Sequence, secretBag) && withPassword(open)) {
+      key->bagAttrs.getSafeBagAttributes(bag, m_log);
+      m_target.m_secretKeys.push_back(std::move(key));
+    } else {
+      m_target.m_sealedBags.append(bag.whole);
+    }
     return true;
   }
 

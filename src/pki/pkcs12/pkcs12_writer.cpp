@@ -34,15 +34,32 @@ bool appendCertBag(Certificate& cert, std::string& bags, LogBase& log) {
   return true;
 }
 
+bool shroud(const DataBuffer& keyInfo, const XString& password, std::string& out, LogBase& log) {
+  std::string algorithm;
+  DataBuffer cipherText;
+  if (!passwordEncryptData({password}, kShaAndTripleDes, keyInfo, algorithm, cipherText, log))
+    return refuse("Failed to encrypt PKCS8 private key.", log);
+  out = der::sequence({algorithm, der::octets(cipherText.view())});
+  return true;
+}
+
 bool appendKeyBag(const UnshroudedKey2& key, const XString& password, std::string& bags, LogBase& log) {
   const LogContextExitor context(log, "makePrivateKeySafeBag");
-  SecretBytes plainText, cipherText, attributes;
-  std::string algorithm;
+  SecretBytes plainText;
+  DataBuffer attributes;
+  std::string shrouded;
   if (!key.key.toPrivKeyDer(false, plainText, log)) return refuse("Failed to create PKCS8 formatted private key.", log);
-  if (!passwordEncryptData({password}, kShaAndTripleDes, plainText, algorithm, cipherText, log))
-    return refuse("Failed to encrypt PKCS8 private key.", log);
-  if (!encodeAttributes(key.bagAttrs, attributes, log)) return false;
-  bags += typedValue(kOidShroudedKeyBag, der::sequence({algorithm, der::octets(cipherText.view())}), attributes.view());
+  if (!shroud(plainText, password, shrouded, log) || !encodeAttributes(key.bagAttrs, attributes, log)) return false;
+  bags += typedValue(kOidShroudedKeyBag, shrouded, attributes.view());
+  return true;
+}
+
+bool appendSecretBag(const Pkcs12SecretKey& key, const XString& password, std::string& bags, LogBase& log) {
+  const LogContextExitor context(log, "makeSecretSafeBag");
+  DataBuffer attributes;
+  std::string shrouded;
+  if (!shroud(key.info, password, shrouded, log) || !encodeAttributes(key.bagAttrs, attributes, log)) return false;
+  bags += typedValue(kOidSecretBag, typedValue(kOidShroudedKeyBag, der::octets(shrouded)), attributes.view());
   return true;
 }
 
@@ -63,6 +80,9 @@ bool appendKeyContents(const Pkcs12& pfx, std::string_view otherBags, const XStr
   std::string bags;
   for (int i = 0; i < pfx.numPrivateKeys(); i++) {
     if (!appendKeyBag(*pfx.getPrivateKey(i), password, bags, log)) return false;
+  }
+  for (const auto& key : pfx.secretKeys()) {
+    if (!appendSecretBag(*key, password, bags, log)) return false;
   }
   bags += otherBags;
   return bags.empty() ||
@@ -85,10 +105,11 @@ bool writeAuthenticatedSafe(const Pkcs12& pfx, std::string_view otherBags, const
 bool Pkcs12::pkcs12ToDb(const XString& password, DataBuffer& out, LogBase& log) const {
   const LogContextExitor context(log, "pkcs12ToDb");
   out.clear();
-  if (m_certs.empty()) return refuse("No certificates are contained within this PKCS12.", log);
+  if (m_certs.empty() && m_secretKeys.empty()) return refuse("No certificates are contained within this PKCS12.", log);
   if (!checkNoKeyIsLeftOut(log)) return false;
-  if (hasSecretKeys() && digestOfPassword(password) != m_sealedUnder)
-    return refuse("The loaded PFX has secret keys. It can be written under the password that it had.", log);
+  if (!m_sealedBags.empty() && digestOfPassword(password) != m_sealedUnder)
+    return refuse("The loaded PFX has secrets of an unknown kind. It can be written under the password that it had.",
+                  log);
   std::string safe;
   if (!writeAuthenticatedSafe(*this, m_openBags + m_sealedBags, password, safe, log))
     return refuse("Failed to write AuthenticatedSafe", log);

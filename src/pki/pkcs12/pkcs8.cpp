@@ -34,9 +34,7 @@ bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, Lo
   return node && loadPrivateKeyInfo(*node, key, failPoint, log);
 }
 
-bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
-                         LogBase& log) {
-  key.clear();
+bool decryptPkcs8(std::string_view der, const PbePassword& password, DataBuffer& out, int& failPoint, LogBase& log) {
   failPoint = 0;
   DerReader file(der, DerReader::Ber);
   DerItem info, algorithm;
@@ -46,15 +44,24 @@ bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxP
     return false;
   }
   const bool pbes2 = isPbes2(algorithm);
-  SecretBytes cipherText, plainText;
+  SecretBytes cipherText;
   if (!readCipherText(parts, cipherText)) {
     failPoint = pbes2 ? 43 : 59;
     return false;
   }
-  if (!pbeDecrypt(algorithm, password, cipherText, plainText, failPoint, log)) return false;
-  if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", plainText.getSize());
+  if (!pbeDecrypt(algorithm, password, cipherText, out, failPoint, log)) return false;
+  if (log.m_verboseLogging) log.LogDataUint32("decryptedAsnSize", out.getSize());
+  failPoint = pbes2 ? 47 : 62;  // unless more can be read
+  return true;
+}
+
+bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
+                         LogBase& log) {
+  key.clear();
+  SecretBytes plainText;
+  if (!decryptPkcs8(der, password, plainText, failPoint, log)) return false;
   const DecodedAsn node(plainText.view(), log);
-  failPoint = pbes2 ? (node ? 64 : 47) : (node ? 63 : 62);
+  if (node) failPoint = failPoint == 47 ? 64 : 63;
   if (node && loadPrivateKeyInfo(*node, key, failPoint, log)) return true;
   if (failPoint != kFailPointUnknownKey) log.LogError("Password may be incorrect.");
   return false;

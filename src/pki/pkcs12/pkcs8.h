@@ -20,7 +20,9 @@ bool isEncryptedPkcs8(Asn1& node);
 // empty, and `failPoint` tells the step. Where the form of the password matters, its other form is tried too.
 bool pkcs8AsnToKey(Asn1& node, const PbePassword& password, _qxPublicKey& key, int& failPoint, LogBase& log);
 bool plainPkcs8ToKey(std::string_view der, _qxPublicKey& key, int& failPoint, LogBase& log);
-// The same for the bytes of an encrypted key, with the password in the one form that is given.
+// The PrivateKeyInfo in an encrypted one, with the password in the one form that is given.
+bool decryptPkcs8(std::string_view der, const PbePassword& password, DataBuffer& out, int& failPoint, LogBase& log);
+// The same, loaded.
 bool encryptedPkcs8ToKey(std::string_view der, const PbePassword& password, _qxPublicKey& key, int& failPoint,
                          LogBase& log);
 

@@ -1,5 +1,7 @@
 #include "pki/pkcs12/safe_bag_attributes.h"
 
+#include <algorithm>
+
 #include "core/log/log_base.h"
 #include "core/string/xstring.h"
 #include "crypto/keys/key_base.h"
@@ -7,6 +9,7 @@
 #include "pki/asn1/asn1.h"
 #include "pki/asn1/der_parts.h"
 #include "pki/asn1/oid.h"
+#include "pki/pkcs12/java_trust.h"
 
 namespace tolvane {
 namespace {
@@ -15,6 +18,7 @@ constexpr OidBytes kFriendlyName("1.2.840.113549.1.9.20");
 constexpr OidBytes kLocalKeyId("1.2.840.113549.1.9.21");
 constexpr OidBytes kProviderName("1.3.6.1.4.1.311.17.1");
 constexpr OidBytes kLocalKeySet("1.3.6.1.4.1.311.17.2");
+constexpr OidBytes kTrustedKeyUsage("2.16.840.1.113894.746875.1.1"), kAnyKeyUsage("2.5.29.37.0");
 constexpr const char* kProviderNameLabel = "Microsoft CSP Name";
 constexpr const char* kLocalKeySetLabel = "Microsoft Local Key set";
 constexpr const char* kNoValues = "<No Values>";
@@ -99,6 +103,18 @@ void SafeBagAttributes::clear() {
 bool SafeBagAttributes::copyFrom(const SafeBagAttributes& other) {
   otherAttributes = other.otherAttributes;
   return &other == this || (friendlyName.setStringSb(other.friendlyName) && localKeyId.copyFrom(other.localKeyId));
+}
+
+bool isTrustedInJava(const SafeBagAttributes& attributes) {
+  return std::ranges::any_of(attributes.otherAttributes, [](const std::string& encoded) {
+    Attribute attribute;
+    return attribute.read(encoded) && attribute.type.content == kTrustedKeyUsage;
+  });
+}
+
+void trustInJava(SafeBagAttributes& attributes) {
+  if (!isTrustedInJava(attributes))
+    attributes.otherAttributes.push_back(encodeAttribute(kTrustedKeyUsage, AsnTag::Oid, kAnyKeyUsage));
 }
 
 void SafeBagAttributes::getSafeBagAttributes(const DerItem& bag, LogBase& log) {

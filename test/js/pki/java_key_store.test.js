@@ -145,11 +145,13 @@ test('what cannot be done fails with its reason, changes nothing and logs no sec
   assert.match(store.LastErrorText, /actually a PFX/);
 });
 
-test('a store becomes a PFX with each certificate once, and a store again', () => {
+test('a store becomes a PFX with each certificate once, and a store again with the same entries', () => {
   const pfx = must(fullStore(), 'ToPfx', 'keypass');
   assert.deepStrictEqual(subjectsOf(pfx), [...CHAIN, certOf('client').SubjectDN]);
   const store = must(pfx, 'ToJavaKeyStore', 'first', 'other');
-  assert.deepStrictEqual(countsOf(store), [1, 1, 0]);
+  assert.deepStrictEqual(countsOf(store), [1, 3, 1]); // the certificate of the key is trusted too
+  assert.strictEqual(store.GetSecretKey('other', 0, 'hex'), SECRET);
+  assert.deepStrictEqual([store.GetSecretKeyAlias(0), store.GetTrustedCertAlias(2)], ['Se"cret', 'client']);
   assert.strictEqual(must(store, 'FindPrivateKey', 'other', 'first', true).GetJwk(), KEY);
   assert.strictEqual(store.GetTrustedCertAlias(0), CHAIN[0].toLowerCase());
 });

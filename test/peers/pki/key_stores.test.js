@@ -139,6 +139,18 @@ test('keytool opens every entry of our JCEKS and protects it anew', () => {
   assert.strictEqual(theirs.GetTrustedCertAlias(0), 'cliënt 😀');
 });
 
+const entriesOf = (...store) => `${keytool('-list', ...store)}`.match(/^.+(?=Entry)/gm).map((line) => line.replace(/,.*,/, '')).sort();
+
+test('in the PFX that we make of a JKS keytool finds each entry under its name', () => {
+  const ours = ourStore();
+  must(ours, 'AddTrustedCert', certOf('root'), 'Root');
+  must(ours, 'AddSecretKey', '00'.repeat(32), 'hex', 'HmacSHA256', 'ROOT', PASSWORD);
+  must(ours, 'SetAlias', 1, 0, 'client');
+  must(must(ours, 'ToPfx', PASSWORD), 'ToFile', PASSWORD, dir('entries.p12'));
+  assert.deepStrictEqual(entriesOf('-keystore', dir('entries.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD),
+    ['client trustedCert', 'mykey PrivateKey', 'root trustedCert', 'root-2 SecretKey']);
+});
+
 test('the secret key in a PFX of keytool is there when we have written it', () => {
   const store = ['-keystore', dir('secret.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD];
   convert(ourPfx(PASSWORD), 'PKCS12', dir('secret.p12'), 'PKCS12');
@@ -146,7 +158,7 @@ test('the secret key in a PFX of keytool is there when we have written it', () =
   const pfx = new tolvane.Pfx();
   must(pfx, 'LoadPfxFile', dir('secret.p12'), PASSWORD);
   must(pfx, 'AddCert', serverWithKey(), false);
-  assert.strictEqual(pfx.ToBinary('another password').length, 0);
-  must(pfx, 'ToFile', PASSWORD, dir('secret.p12'));
-  assert.match(`${keytool('-list', ...store)}`, /secret, .*SecretKeyEntry/);
+  must(pfx, 'ToFile', 'another password', dir('secret.p12'));
+  store[store.length - 1] = 'another password';
+  assert.ok(entriesOf(...store).includes('secret SecretKey'));
 });
