@@ -13,7 +13,7 @@ const blockSizes = { aes: 16, '3des': 8, chacha20: 1 };
 const modes = ['cbc', 'ecb', 'ctr', 'cfb', 'ofb', 'gcm', 'aead'];
 const charsets = { 'utf-8': 'utf8', 'iso-8859-1': 'latin1', 'utf-16': 'utf16le' };
 const hashes = ['sha1', 'sha256', 'sha384', 'sha512', 'md5'];
-const texts = ['', 'a', 'größe 12,50', 'sixteen letters.', 'ß'.repeat(500), 'x'.repeat(70000)];
+const texts = ['', 'a', 'größe 12,50', 'sixteen letters.', 'ß'.repeat(500), '\x01'.repeat(70000)]; // the last looks like padding
 const people = ['ann', 'bob', 'cho'];
 const aad = 'header';
 

@@ -3,6 +3,7 @@
 
 #include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
+#include "crypto/secret.h"
 #include "io/data_source.h"
 #include "io/output.h"
 
@@ -64,8 +65,9 @@ bool _qxCrypt::holdBackPadding(_qxCryptContext& context, const _qxSymSettings& s
                                DataBuffer& output) const {
   if (!usesPadding(settings)) return true;
   const uint32_t size = output.getSize();
-  output.unpad(settings.m_paddingScheme, std::min(m_blockSize, size - start));
-  return context.m_heldBack.append(output.getData() + output.getSize(), size - output.getSize());
+  const SecretBytes end(output.view().substr(size - std::min(m_blockSize, size - start)));
+  output.unpad(settings.m_paddingScheme, end.getSize());  // which wipes what it takes away
+  return context.m_heldBack.append(end.view().substr(end.getSize() - (size - output.getSize())));
 }
 
 bool _qxCrypt::decryptChunk(_qxCryptContext& context, _qxSymSettings& settings, bool isFinal, const DataBuffer& input,

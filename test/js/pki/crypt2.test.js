@@ -239,7 +239,7 @@ test('nothing new is made under an unknown name, and old data are still read', (
 
 test('the last piece may be empty, and pieces may be cut anywhere', () => {
   const text = 'größer als 16 Bytes, пароль, 你好 😀';
-  for (const plain of [Buffer.alloc(0), iv, key, Buffer.from(text)]) {
+  for (const plain of [Buffer.alloc(0), iv, key, Buffer.alloc(32, 1), Buffer.from(text)]) { // ones look like padding
     const pieces = (method, data, size) => {
       const crypt = keyed();
       const results = [];

@@ -64,12 +64,14 @@ test('an empty stream gives padding alone, and does not pass for an authenticate
   }
 });
 
-test('a stream runs once, and can be stopped', () => {
+test('a stream can be stopped, and runs again', () => {
   const stream = Object.assign(new tolvane.Stream(), { SourceFile: dir('large', Buffer.alloc(300000)), SinkFile: dir('sink') });
   const crypt = crypt2({ PercentDone: () => true });
   assert.strictEqual(crypt.EncryptStream(stream), false);
-  assert.strictEqual(crypt.EncryptStream(stream), false);
-  assert.match(crypt.LastErrorText, /Stream already running/);
+  assert.match(crypt.LastErrorText, /Aborted/);
+  crypt.PercentDone = null;
+  must(crypt, 'EncryptStream', stream);
+  assert.deepStrictEqual(fs.readFileSync(dir('sink')), crypt.EncryptBytes(Buffer.alloc(300000)));
 });
 
 test('a message in pieces goes on after a stream', () => {
