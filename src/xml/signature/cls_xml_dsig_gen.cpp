@@ -217,7 +217,9 @@ bool ClsXmlDSigGen::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
 bool ClsXmlDSigGen::SetHmacKey(const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetHmacKey");
   frame.quiet();
-  return decodeHmacKey(key, encoding, m_plan.hmacKey, frame.log);
+  if (!decodeHmacKey(key, encoding, m_plan.hmacKey, frame.log)) return false;
+  if (!m_plan.hmacKey.isEmpty()) m_plan.privateKey.clear();  // the key that is set last signs
+  return true;
 }
 
 // ---- Signing ----

@@ -240,6 +240,8 @@ bool SigText::writeKeyInfoContent(std::string_view type, LogBase& log) {
   if (!m_plan.cert)
     return refuse("The SetX509Cert method needs to be called to provide a certificate for the KeyInfo.", log);
   const Ref<Certificate> cert = m_plan.cert->getCertificate();
+  if (!m_plan.privateKey.isEmpty() && !cert->x509().matchesKey(m_plan.privateKey))
+    return refuse("The certificate belongs to another key than the one that signs.", log);
   if (_qxPublicKey key; withKeyValue && cert->getCertPublicKey(key, log)) writeKeyValue(key, log);
   writeX509Data(*cert, log);
   return true;
