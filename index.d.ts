@@ -4031,7 +4031,10 @@ export class Imap extends ReportingObject {
   AddPfxSourceData(pfx: Buffer | ArrayBufferView, password: string): boolean;
   /** Certificates and keys for decrypting, from a PFX file. */
   AddPfxSourceFile(path: string, password: string): boolean;
-  /** Puts an e-mail into a mailbox. */
+  /**
+   * Puts an e-mail into a mailbox, as it reads here. What its receivers get, encrypted or with its patterns
+   * replaced, is put there by `AppendMime`, with the text of `MailMan.RenderToMime`.
+   */
   AppendMail(mailbox: string, email: Email): boolean;
   /** `AppendMail` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendMailAsync(mailbox: string, email: Email): Task;

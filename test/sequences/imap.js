@@ -1,66 +1,92 @@
 'use strict';
-// An IMAP session beside a second client, who delivers, flags and removes mail meanwhile. What a call says it has done
-// must have happened, to the e-mail that was meant, and to no other; the second client looks at the end.
-const { ImapFlow } = require('imapflow');
+// An IMAP session beside a second client, who delivers, flags and removes mail meanwhile, a second account, and a line
+// that may break. What a call says it has done must have happened, to the e-mail that was meant, and to no other; what it
+// gives must be whole. The second client looks at the end.
 const { isDeepStrictEqual } = require('node:util');
-const { Imap } = require('../..');
-const { startDovecot } = require('../peers/mail/dovecot');
+const { Imap, MessageSet } = require('../..');
 const { literal } = require('./machine');
+const { openMailboxes } = require('./mailboxes');
 
-// The view: for each mailbox { subject: flags }, the selected one, and the e-mails that the script holds.
-const boxes = ['INBOX', 'Archive'];
+// The view: for each mailbox { subject: flags }; the user and mailbox of the session; the e-mails that the script holds;
+// whether commands may fail now, and what they have left unsure.
+const boxes = { joe: ['INBOX', 'Archive'], ann: ['Inbox'] };
+const own = [...boxes.joe, ...boxes.ann]; // where mail comes
+const all = [...own, 'Copies'];
 let count = 1e5; // no subject is a part of another
+const atFirst = { INBOX: ['first', 'second', 'third'], Archive: ['old'], Inbox: ['hers'], Copies: [] };
+const addFlag = (flags, flag) => [...new Set([...flags, flag])].sort();
+const unsure = (view, box, subject) => view.unsure.add(`${box} ${subject}`);
 
 // What the second client does. The session hears of it with its next command.
-const others = (call, change, when = (view) => boxes.some((box) => Object.keys(view.mails[box]).length)) => ({
+const others = (call, change) => ({
   weight: 2,
-  when,
+  when: (view) => own.some((box) => Object.keys(view.mails[box]).length),
   make(random, view) {
-    const box = random.pick(boxes.filter((name) => Object.keys(view.mails[name]).length));
+    const box = random.pick(own.filter((name) => Object.keys(view.mails[name]).length));
     const subject = random.pick(Object.keys(view.mails[box]));
     return { text: `other.${call}(${literal(box)}, ${literal(subject)})`, then: (now) => change(now.mails[box], subject) };
   },
 });
 // What the session does with an e-mail that it has fetched. It must work while the e-mail is in the selected mailbox, and
-// must say so when it does not.
-const own = (text, change, mayFail = false) => ({
+// must say so when it does not. A whole one can be filed anywhere.
+const withHeld = (text, change, { anywhere = false, here = true, when = () => true } = {}) => ({
   weight: 2,
-  when: (view) => view.held.length > 0,
+  when: (view) => view.held.length > 0 && when(view),
   make(random, view) {
     const k = random.below(view.held.length);
     const { box, subject } = view.held[k];
     return {
       text: text(k),
       then(now, done) {
-        const isThere = now.selected === box && subject in now.mails[box];
+        if (!now.held[k]) return; // in a shorter sequence
+        const { isPart, flags } = now.held[k];
+        const isThere = (here && now.selected === box && subject in now.mails[box]) || (anywhere && !isPart);
         if (done === true && !isThere) now.fault ??= 'done to a mail that is not there';
-        if (done !== true && isThere && !mayFail) now.fault ??= 'refused';
-        if (done === true && isThere) change(now, box, subject);
+        if (done !== true && isThere && !now.trouble) now.fault ??= 'refused';
+        if (done === true && isThere) change(now, box, subject, false, flags);
+        if (done !== true && now.trouble) change(now, box, subject, true, flags);
       },
     };
   },
 });
-const addFlag = (flags, flag) => [...new Set([...flags, flag])].sort();
+const flagged = (flag) => (view, box, subject, isUnsure, flags) => {
+  if (isUnsure) return unsure(view, box, subject);
+  view.mails[box][subject] = addFlag(view.mails[box][subject], flag);
+  flags.push(flag);
+};
+// The flags go along that the e-mail knew of.
+const filed = (to) => (view, box, subject, isUnsure, flags) => {
+  if (isUnsure) unsure(view, to, subject);
+  else view.mails[to][subject] = flags.filter((flag) => flag !== '\\Deleted').sort();
+};
+const connect = (user) => `i.Disconnect() && i.Connect('127.0.0.1') && i.Login('${user}', 'Secret1')`;
 
 const steps = {
   'mail comes': {
-    weight: 3,
+    weight: 2,
     make(random) {
-      const [box, subject] = [random.pick(['INBOX', 'INBOX', 'Archive']), `m${++count}`];
+      const [box, subject] = [random.pick(['INBOX', ...own]), `m${++count}`];
       return { text: `other.deliver(${literal(box)}, ${literal(subject)})`, then: (view) => { view.mails[box][subject] = []; } };
     },
   },
   'another removes it': others('remove', (mails, subject) => { delete mails[subject]; }),
   'another flags it': others('flag', (mails, subject) => { mails[subject] = addFlag(mails[subject], '\\Flagged'); }),
   select: {
-    weight: 2,
-    make(random) {
-      const box = random.pick(boxes);
-      return { text: `i.SelectMailbox(${literal(box)})`, then: (view) => { view.selected = box; } };
+    weight: 3,
+    make(random, view) {
+      const box = random.pick(boxes[view.user]);
+      return {
+        text: `i.SelectMailbox(${literal(box)})`,
+        then(now, done) {
+          if (!done && !now.trouble) now.fault ??= 'not selected';
+          now.selected = done === true ? box : null;
+        },
+      };
     },
   },
+  'attachments stay there': { make: (random) => ({ text: `i.AutoDownloadAttachments = ${random.chance(0.5)}` }) },
   fetch: {
-    weight: 3,
+    weight: 4,
     when: (view) => view.selected && Object.keys(view.mails[view.selected]).length > 0,
     make(random, view) {
       const box = view.selected;
@@ -69,93 +95,136 @@ const steps = {
       return {
         text: `${how}(${literal(subject)})`,
         then(now, found) {
-          if (found) now.held.push({ box, subject });
-          else if (subject in now.mails[box]) now.fault ??= 'not found';
+          if (found && !(subject in now.mails[box])) now.fault ??= 'found what is gone';
+          if (found) now.held.push({ box, subject, isPart: found === 'part', flags: [...now.mails[box][subject] ?? []] });
+          else if (subject in now.mails[box] && !now.trouble) now.fault ??= 'not found';
         },
       };
     },
   },
-  flag: own((k) => `i.SetMailFlag(held[${k}], 'Answered', 1)`, (view, box, subject) => {
-    view.mails[box][subject] = addFlag(view.mails[box][subject], '\\Answered');
-  }),
-  'mark as deleted': own((k) => `i.SetMailFlag(held[${k}], 'Deleted', 1)`, (view, box, subject) => {
-    view.mails[box][subject] = addFlag(view.mails[box][subject], '\\Deleted');
-  }),
-  copy: own((k) => `i.Copy(held[${k}].GetImapUid(), true, 'Copies')`, (view, box, subject) => { view.mails.Copies[subject] = []; }, true),
+  'look at the attachment': withHeld((k) => `fileOf(${k})`, () => {}, { anywhere: true }),
+  flag: withHeld((k) => `i.SetMailFlag(held[${k}], 'Answered', 1)`, flagged('\\Answered')),
+  'mark as deleted': withHeld((k) => `i.SetMailFlag(held[${k}], 'Deleted', 1)`, flagged('\\Deleted')),
+  'file it here': withHeld((k) => `i.AppendMail('Copies', held[${k}])`, filed('Copies'), { anywhere: true, when: (view) => view.user === 'joe' }),
+  'file it elsewhere': withHeld((k) => `ann.AppendMail('INBOX', held[${k}])`, filed('Inbox'), { anywhere: true, here: false }),
+  copy: {
+    weight: 2,
+    when: (view) => view.selected && view.user === 'joe' && Object.keys(view.mails[view.selected]).length > 0,
+    make(random, view) {
+      const box = view.selected;
+      const subjects = Object.keys(view.mails[box]).filter(() => random.chance(0.6));
+      const how = random.pick(['CopyMultiple', 'MoveMessages']);
+      return {
+        text: `i.${how}(uidsOf(${literal(subjects)}), 'Copies')`,
+        then(now, done) {
+          const there = subjects.filter((subject) => subject in now.mails[box]);
+          if (done !== true && !now.trouble && there.length === subjects.length) now.fault ??= 'refused';
+          for (const subject of subjects) {
+            if (done !== true) {
+              unsure(now, 'Copies', subject);
+              if (how === 'MoveMessages') unsure(now, box, subject);
+            } else {
+              if (!(subject in now.mails[box]) && !now.unsure.has(`${box} ${subject}`)) now.fault ??= 'done to a mail that is not there';
+              now.mails.Copies[subject] = now.mails[box][subject];
+              if (how === 'MoveMessages') delete now.mails[box][subject];
+            }
+          }
+        },
+      };
+    },
+  },
   expunge: {
     weight: 2,
     when: (view) => view.selected,
     make: () => ({
       text: 'i.Expunge()',
-      then(view) {
+      then(view, done) {
         const mails = view.mails[view.selected];
-        for (const subject of Object.keys(mails)) if (mails[subject].includes('\\Deleted')) delete mails[subject];
+        if (done !== true && !view.trouble) view.fault ??= 'refused';
+        for (const subject of Object.keys(mails).filter((name) => mails[name].includes('\\Deleted'))) {
+          if (done === true) delete mails[subject];
+          else unsure(view, view.selected, subject);
+        }
       },
     }),
   },
   'a wrong command': { make: () => ({ text: "i.SelectMailbox('Nobody')", then: (view) => { view.selected = null; } }) },
   'connect again': {
-    make: () => ({ text: "i.Disconnect() && i.Connect('127.0.0.1') && i.Login('joe', 'Secret1')", then: (view) => { view.selected = null; } }),
+    make(random) {
+      const user = random.pick(['joe', 'ann']);
+      return { text: `between.spoil().then(() => ${connect(user)})`, then: (view) => Object.assign(view, { user, selected: null, trouble: false }) };
+    },
+  },
+  'the next command fails': {
+    when: (view) => !view.trouble,
+    make(random) {
+      const how = random.pick(['refuse', 'refuse', 'lose', 'cut']);
+      return { text: `between.spoil('${how}', ${random.below(500)})`, then: (view) => { view.trouble = true; } };
+    },
   },
 };
 
 module.exports = {
   steps,
-  async open() {
-    const mail = await startDovecot();
-    const client = new ImapFlow({ host: '127.0.0.1', port: mail.port, secure: false, doSTARTTLS: false, auth: { user: 'joe', pass: 'Secret1' }, logger: false });
-    await client.connect();
-    const within = async (box, work) => {
-      const lock = await client.getMailboxLock(box);
-      try { return await work(); } finally { lock.release(); }
+  longest: 16,
+  open: () => openMailboxes({ joe: [...boxes.joe, 'Copies'], ann: boxes.ann }, 'IMAP'),
+  async begin({ port, other, between }) {
+    for (const box of all) await other.empty(box);
+    for (const box of all) for (const subject of atFirst[box]) await other.deliver(box, subject);
+    await between.spoil();
+    const login = (user, at) => {
+      const imap = Object.assign(new Imap(), { Port: at, ReadTimeout: 10, PeekMode: true });
+      if (!imap.Connect('127.0.0.1') || !imap.Login(user, 'Secret1')) throw new Error(imap.LastErrorText);
+      return imap;
     };
-    for (const box of ['Archive', 'Copies']) await client.mailboxCreate(box);
-    const other = {
-      deliver: (box, subject) => client.append(box, `Subject: ${subject}\r\nFrom: a@host.test\r\n\r\nabout ${subject}\r\n`),
-      remove: (box, subject) => within(box, () => client.messageDelete({ header: { subject } })),
-      flag: (box, subject) => within(box, () => client.messageFlagsAdd({ header: { subject } }, ['\\Flagged'])),
-      empty: (box) => within(box, () => client.mailbox.exists && client.messageDelete('1:*')),
-      look: (box) => within(box, async () => {
-        const mails = {};
-        if (!client.mailbox.exists) return mails;
-        for await (const { envelope, flags } of client.fetch('1:*', { envelope: true, flags: true })) {
-          mails[envelope.subject] = [...flags].filter((flag) => !/Seen|Recent/.test(flag)).sort();
-        }
-        return mails;
-      }),
-    };
-    return { port: mail.port, other, close: () => client.logout() };
-  },
-  async begin({ port, other }) {
-    for (const box of [...boxes, 'Copies']) await other.empty(box);
-    const i = Object.assign(new Imap(), { Port: port, ReadTimeout: 10, PeekMode: true });
-    if (!i.Connect('127.0.0.1') || !i.Login('joe', 'Secret1')) throw new Error(i.LastErrorText);
+    const [i, ann] = [login('joe', between.port), login('ann', port)];
+    i.SelectMailbox('INBOX');
     const held = [];
     // Fetched e-mails are told by their subject: numbers are what is under test.
-    const keep = (email) => Boolean(email && held.push(email));
+    const keep = (email, subject) => {
+      if (!email) return false;
+      if (email.Subject !== subject) throw new Error('another mail');
+      held.push(email);
+      return /file of/.test(email.GetAttachmentString?.(0, 'utf-8')) ? 'whole' : 'part';
+    };
     const uidOf = (subject) => {
       i.Noop(); // tells the session what has come
       return i.Search(`HEADER SUBJECT ${subject}`, true)?.GetId(0) ?? -1;
     };
     return {
       names: {
-        i, other, held,
-        fetch: (subject) => keep(i.FetchSingle(uidOf(subject), true)),
-        fetchHeader: (subject) => keep(i.FetchSingleHeader(uidOf(subject), true)),
+        i, ann, other, held, between,
+        fetch: (subject) => keep(i.FetchSingle(uidOf(subject), true), subject),
+        fetchHeader: (subject) => keep(i.FetchSingleHeader(uidOf(subject), true), subject),
         fetchAll(subject) {
           i.Noop();
           const bundle = i.FetchSequence(1, i.NumMessages);
-          for (let k = 0; k < (bundle?.MessageCount ?? 0); ++k) if (bundle.GetEmail(k).Subject === subject) return keep(bundle.GetEmail(k));
+          for (let k = 0; k < (bundle?.MessageCount ?? 0); ++k) if (bundle.GetEmail(k).Subject === subject) return keep(bundle.GetEmail(k), subject);
           return false;
         },
+        fileOf: (k) => i.FetchAttachmentString(held[k], 0, 'utf-8') === `file of ${held[k].Subject}`,
+        uidsOf(subjects) {
+          const uids = Object.assign(new MessageSet(), { HasUids: true });
+          for (const subject of subjects) uids.InsertId(uidOf(subject));
+          return uids;
+        },
       },
-      view: { mails: { INBOX: {}, Archive: {}, Copies: {} }, selected: null, held: [] },
-      end: () => i.Disconnect(),
+      view: {
+        mails: Object.fromEntries(all.map((box) => [box, Object.fromEntries(atFirst[box].map((subject) => [subject, []]))])),
+        user: 'joe', selected: 'INBOX', held: [], trouble: false, unsure: new Set(),
+      },
+      end: () => i.Disconnect() && ann.Disconnect(),
     };
   },
-  async judge({ view }, { other }) {
+  async judge({ view, results }, { other }) {
     if (view.fault) return [view.fault];
-    for (const box of Object.keys(view.mails)) if (!isDeepStrictEqual(await other.look(box), view.mails[box])) return [`what is in ${box}`];
+    const thrown = results.find((result) => result instanceof Error);
+    if (thrown) return [thrown.message];
+    for (const box of all) {
+      const [seen, expected] = [await other.look(box), view.mails[box]].map((mails) =>
+        Object.fromEntries(Object.entries(mails).filter(([subject]) => !view.unsure.has(`${box} ${subject}`)).sort()));
+      if (!isDeepStrictEqual(seen, expected)) return [`what is in ${box}: ${literal(seen)} and not ${literal(expected)}`.replace(/\d{3,}/g, 'N')];
+    }
     return [];
   },
 };

@@ -18,6 +18,7 @@
 //       },
 //     },
 //     judge: async (trial, world) => ['subject'],    // after the last step: the fields that differ, [] if none does
+//     longest: 16,                                   // the most steps of a sequence; 8 when it is not said
 //   };
 //
 // `trial` has the names, the view, the steps that ran, and their results. A fault is known by the names of its steps and
@@ -74,7 +75,7 @@ async function invent(subject, world, random) {
   const names = Object.keys(subject.steps).flatMap((name) => Array(subject.steps[name].weight ?? 1).fill(name));
   const trial = await subject.begin(world);
   const steps = [];
-  for (let n = 1 + random.below(8); n > 0; --n) {
+  for (let n = 1 + random.below(subject.longest ?? 8); n > 0; --n) {
     const name = random.pick(names);
     const row = subject.steps[name];
     if (row.when && !row.when(trial.view)) continue;

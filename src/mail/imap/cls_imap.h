@@ -327,7 +327,8 @@ class ClsImap : public _clsTls {
   bool CopySequence(int32_t startSeqNum, int32_t count, const XString& mailbox, ProgressEvent* events);
   /// Moves messages to another mailbox.
   bool MoveMessages(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events);
-  /// Puts an e-mail into a mailbox.
+  /// Puts an e-mail into a mailbox, as it reads here. What its receivers get, encrypted or with its patterns replaced, is
+  /// put there by `AppendMime`, with the text of `MailMan.RenderToMime`.
   bool AppendMail(const XString& mailbox, ClsEmail* email, ProgressEvent* events);
   /// Puts a message into a mailbox, from MIME text.
   bool AppendMime(const XString& mailbox, const XString& mime, ProgressEvent* events);

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/call/percent_paused.h"
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/md.h"
@@ -15,7 +16,7 @@ namespace tolvane {
 
 using std::string_view;
 
-constexpr MaxWait kMaxGoodbye = MaxWait::ms(60);
+constexpr MaxWait kMaxGoodbye = MaxWait::ms(60), kMaxQuit = MaxWait::ms(5000), kMaxDeleting = MaxWait::ms(600000);
 
 // ---- settings ----
 
@@ -225,6 +226,7 @@ bool Pop3::ensureTransactionState(SocketParams& sp, LogBase& log) {
 }
 
 bool Pop3::sendQuit(SocketParams& sp, LogBase& log) {
+  const SetForNow patience(m_readTimeout, m_readTimeout.atMost(hasDeletions() ? kMaxDeleting : kMaxQuit));
   std::string reply;
   const bool ok = ask("QUIT", reply, sp, log);
   if (ok) forgetDeletions();

@@ -46,7 +46,8 @@ bool SmtpConnImpl::smtpAuthenticate(SocketParams& sp, LogBase& log) {
   if (credentials.user.isEmpty()) log.LogInfo("No SMTP login provided.");
   if (credentials.password.isEmpty() && credentials.token.isEmpty())
     log.LogInfo("No SMTP password or OAuth2 access token provided.");
-  if (!credentials.hasPassword() && !credentials.hasToken()) {
+  const bool isTokenNamed = m_sessionAuthMethod.ends_with("OAUTH2");  // then the message must not leave as a stranger's
+  if (!credentials.hasPassword() && !credentials.hasToken() && !isTokenNamed) {
     m_sessionAuthMethod = "NONE";
     log.LogInfo("Skipping SMTP authentication because no login/password provided.");
   }
@@ -108,8 +109,8 @@ bool SmtpConnImpl::chooseLogin(const Credentials& credentials, SocketParams& sp,
       log.LogInfo("The server offers TLS, and may take no login without. To use it, set the StartTLS property.");
     return false;
   }
-  // A method that was named, or listed, but not what it needs: the message must not leave as a stranger's.
-  if (logins != 0 && (credentials.hasPassword() || credentials.hasToken()))
+  // A method that was named, or listed, but not what it needs.
+  if (logins != 0)
     return failWith("AuthFailure", "The login needs what is not set: a password, or an OAuth2 access token.", log);
   log.LogData("login_method", "NONE or already authenticated");
   return true;

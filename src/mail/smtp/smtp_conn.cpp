@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/call/set_for_now.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -305,6 +306,7 @@ bool SmtpConnImpl::autoStartTls(SocketParams& sp, LogBase& log) {
 // ---- small commands ----
 
 bool SmtpConnImpl::sendQuit(ProgressMonitor* monitor, LogBase& log) {
+  const SetForNow patience(m_readTimeout, m_readTimeout.atMost(kMaxQuit));
   SocketParams sp(monitor);
   SmtpResponse response;
   return ask("QUIT\r\n", response, sp, log) && response.ok();

@@ -351,8 +351,10 @@ test('a login goes where it belongs', async (t) => {
     const peer = await playServer(t, [...hello(`AUTH ${logins}`), ...dialogue, ...bye]);
     must(sender(peer, { ...login, ...settings }), 'VerifySmtpLogin');
   }
-  const without = await playServer(t, [...hello('AUTH LOGIN XOAUTH2'), Infinity]);
-  assert.strictEqual(sender(without, { ...login, OAuth2AccessToken: '', SmtpAuthMethod: 'XOAUTH2' }).VerifySmtpLogin(), false);
+  for (const SmtpPassword of ['Secret1', '']) {
+    const without = await playServer(t, [...hello('AUTH LOGIN XOAUTH2'), Infinity]);
+    assert.strictEqual(sender(without, { ...login, SmtpPassword, OAuth2AccessToken: '', SmtpAuthMethod: 'XOAUTH2' }).VerifySmtpLogin(), false);
+  }
 
   const other = await playServer(t, [...hello('AUTH PLAIN'), content]);
   const mailman = sender(other, { ...login, SmtpHost: 'mail.test' });

@@ -1,5 +1,5 @@
 'use strict';
-// A mail server of its own for a test file, with the user joe, whose password is "Secret1" and whose token is "tok":
+// A mail server of its own for a test file, with the users joe and ann, whose password is "Secret1" and whose token is "tok":
 //
 //   const mail = await startDovecot();              // see servers.js; `skip` says why it can't run
 //   mail.port, mail.tlsPort                         // IMAP; the first one with STARTTLS
@@ -14,7 +14,7 @@ async function startDovecot({ layout = 'sdbox' } = {}) {
   const dir = scratch();
   const [port, tlsPort, popPort, popTlsPort] = Array.from({ length: 4 }, freePort);
   run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=localhost', '-out', dir('c.pem'), '-keyout', dir('k.pem')]);
-  dir('users', 'joe:{PLAIN}Secret1\n');
+  dir('users', 'joe:{PLAIN}Secret1\nann:{PLAIN}Secret1\n');
   fs.mkdirSync(dir('mail'));
   fs.chownSync(dir('mail'), 65534, 65534);
   fs.chmodSync(dir(), 0o755);
@@ -54,7 +54,14 @@ userdb {
   driver = static
   args = home=${dir('mail')}/%n
 }
+service imap {
+  service_count = 100
+}
+service pop3 {
+  service_count = 100
+}
 service imap-login {
+  service_count = 0
   inet_listener imap {
     port = ${port}
   }
@@ -63,6 +70,7 @@ service imap-login {
   }
 }
 service pop3-login {
+  service_count = 0
   inet_listener pop3 {
     port = ${popPort}
   }
