@@ -170,7 +170,7 @@ TEST(ImapAnswers, StructuresOfMessages) {
   EXPECT_TRUE(summary.parseBodyStructure(cursor, log));
   ASSERT_EQ(summary.m_attachments.getSize(), 2);
   EXPECT_STREQ(summary.attachmentAt(0)->m_filename.getString(), "\u20ac b.png");
-  EXPECT_STREQ(summary.attachmentAt(1)->m_filename.getString(), "=?utf-8?Q?a?==?utf-8?Q?b?=");
+  EXPECT_STREQ(summary.attachmentAt(1)->m_filename.getString(), "ab");
   EXPECT_EQ(summary.attachmentAt(1)->m_size, 91);
 
   std::string deep = TEXT;

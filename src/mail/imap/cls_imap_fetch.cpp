@@ -153,7 +153,7 @@ static ClientFields fetchedFields(ImapPlace place, const ImapMsgSummary* summary
   ClientFields fields = placeFields(place);
   if (!message.internalDate.isEmpty()) fields.add("qxx-imap-internaldate", message.internalDate.view());
   addFlagFields(message.flags, fields);
-  if (summary && !message.isWhole) addAttachmentFields(*summary, true, fields);
+  if (summary && !message.isWhole) addAttachmentFields(*summary, fields);
   return fields;
 }
 
@@ -434,7 +434,7 @@ ClsEmail* ClsImap::FetchSingleHeader(int32_t msgId, bool bUid, ProgressEvent* ev
   DataBuffer header;
   takeHeader(summary, header);
   _clsEmailContainer mail;
-  mail.setReceived(header, summaryFields(summary, selectedUrl(), false));
+  mail.setReceived(header, summaryFields(summary, selectedUrl()));
   return frame.done(mail.getHeaderOrFullEmail(*getSystemCerts(), frame.log).release());
 }
 
@@ -503,7 +503,7 @@ ClsEmailBundle* ClsImap::fetchHeaders(const ImapIds& wanted, ImapFrame& frame) {
       DataBuffer header;
       takeHeader(*found->second, header);
       noteKnown(found->second->m_uid);
-      bundle->addReceived(header, summaryFields(*found->second, mailbox, true));
+      bundle->addReceived(header, summaryFields(*found->second, mailbox));
     }
   };
   for (const Piece& piece : inPieces(ids)) {

@@ -1,10 +1,14 @@
 // The tree of a message's parts, from BODYSTRUCTURE, and which of them are attachments.
-#include <algorithm>
+#include <string>
+#include <utility>
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/imap/imap_summary.h"
+#include "mail/message/email2.h"
+#include "mail/mime/line_ends.h"
 #include "mail/mime/mime_limits.h"
+#include "pki/certstore/system_certs.h"
 
 namespace tolvane {
 namespace {
@@ -16,22 +20,17 @@ class BodyStructureParser {
  public:
   BodyStructureParser(ImapMsgSummary& summary, LogBase& log) : m_summary(summary), m_log(log) {}
 
-  // Reads one body and puts its part, which the summary owns, into siblings. The cursor is behind the body afterwards,
-  // whatever was in it, so that one that makes no sense hides no other.
-  bool parse(ImapCursor& text, const std::string& number, int depth, std::vector<ImapMsgPart*>& siblings) {
+  // Reads one body. The cursor is behind it afterwards, whatever was in it, so that one that makes no sense hides no
+  // other.
+  bool parse(ImapCursor& text, const std::string& number, int depth) {
     if (text.peek() != '(') return refuse("Parse bodystructure: expected open left paren.", m_log);
     ImapCursor body = text;
     if (!text.skipValue()) return fail(6);
     if (depth > kMaxDepth) return fail(5);
     if (m_summary.m_parts.getSize() >= kMostMimeParts) return fail(4);
     body.skip('(');
-    if (body.peek() == '(') return parseMultipart(body, number, depth, siblings);
-    return parseSingle(body, number, siblings);
-  }
-
-  // A message may be nothing but a file, as scanners send them. One that is encrypted holds something else.
-  void classifyMessage(const std::vector<ImapMsgPart*>& top) {
-    if (!top.empty() && !top[0]->m_subType.containsSubstringNoCase("pkcs7")) classify(top, StringBuffer());
+    if (body.peek() == '(') return parseMultipart(body, number, depth);
+    return parseSingle(body, number);
   }
 
  private:
@@ -46,43 +45,38 @@ class BodyStructureParser {
     return true;
   }
 
-  ImapMsgPart* addPart(const std::string& number, int index, std::vector<ImapMsgPart*>& siblings) {
+  ImapMsgPart* addPart(const std::string& number, int index) {
     auto* const part = new ImapMsgPart;
     part->m_partNumber.setString(number);
     m_summary.m_parts.insertAt(index, part);
-    siblings.push_back(part);
     return part;
   }
 
-  bool parseMultipart(ImapCursor& body, const std::string& number, int depth, std::vector<ImapMsgPart*>& siblings) {
+  bool parseMultipart(ImapCursor& body, const std::string& number, int depth) {
     const int place = m_summary.m_parts.getSize();
-    std::vector<ImapMsgPart*> children;
     bool ok = true;
     for (int child = 1; body.peek() == '('; ++child) {
       if (child > kMaxChildren) {
         body.skipValue();
         continue;
       }
-      if (!parse(body, (number.empty() ? "" : number + ".") + std::to_string(child), depth + 1, children)) {
-        ok = fail(3);
-      }
+      if (!parse(body, (number.empty() ? "" : number + ".") + std::to_string(child), depth + 1)) ok = fail(3);
     }
     StringBuffer subType;
     if (!field(body, "multipartSubType", subType)) return fail(2);
-    classify(children, subType);
-    ImapMsgPart* const part = addPart(number, place, siblings);
+    ImapMsgPart* const part = addPart(number, place);
     part->m_type.setString("multipart");
     part->m_subType.setStringSb(subType);
     return ok;
   }
 
-  bool parseSingle(ImapCursor& body, const std::string& number, std::vector<ImapMsgPart*>& siblings) {
+  bool parseSingle(ImapCursor& body, const std::string& number) {
     StringBuffer type, subType, id, description, encoding, size, disposition, unused;
     if (!field(body, "type", type)) return fail(6);
     // Some servers name only the kind of a multipart without parts: ("ALTERNATIVE"), ("RELATED" NIL ...)
     const char next = body.peek();
     if (next == '(' || next == ')' || (next != '"' && next != '{' && beginsNoCase(body.rest(), "NIL"))) {
-      ImapMsgPart* const part = addPart(number, m_summary.m_parts.getSize(), siblings);
+      ImapMsgPart* const part = addPart(number, m_summary.m_parts.getSize());
       part->m_type.setString("multipart");
       part->m_subType.setStringSb(type);
       return true;
@@ -105,110 +99,123 @@ class BodyStructureParser {
     if (body.peek() != ')' && !body.atEnd())
       ok = body.captureDisposition(disposition, dispositionParams, m_log) || fail(8);
 
-    ImapMsgPart* const part = addPart(number, m_summary.m_parts.getSize(), siblings);
+    ImapMsgPart* const part = addPart(number, m_summary.m_parts.getSize());
     part->m_type.takeSb(type);
     part->m_subType.takeSb(subType);
     part->m_encoding.takeSb(encoding);
     part->m_size.takeSb(size);
     part->m_disposition.takeSb(disposition);
-    extractFilename(dispositionParams, params, *part);
+    part->m_contentId.takeSb(id);
+    takeName(dispositionParams, "filename", part->m_filename);
+    takeName(params, "name", part->m_name);
     return ok;
   }
 
-  void extractFilename(const ImapParams& disposition, const ImapParams& contentType, ImapMsgPart& part) {
-    for (const auto& [name, value] : disposition) {
-      if (sameNoCase(name, "filename") || name.starts_with("filename*")) part.m_filenameExact.append(value);
+  // Which may come in pieces.
+  static void takeName(const ImapParams& params, const std::string& wanted, StringBuffer& out) {
+    for (const auto& [name, value] : params) {
+      if (sameNoCase(name, wanted) || beginsNoCase(name, wanted + "*")) out.append(value);
     }
-    part.m_filename.setStringSb(part.m_filenameExact);
-    if (part.m_filename.isEmpty()) {
-      for (const auto& [name, value] : contentType) {
-        if (!sameNoCase(name, "name")) continue;
-        StringBuffer& filename = part.m_filename;
-        filename.append(value);
-        if (!filename.containsSubstringNoCase("?Q?") && !filename.containsSubstringNoCase("?B?")) continue;
-        filename.replaceAllOccurrences("?=  =?", "?==?");  // words that belong together
-        filename.replaceAllOccurrences("?= =?", "?==?");
-      }
-    }
-    if (!m_log.m_verboseLogging) return;
-    m_log.LogDataSb("part", part.m_partNumber);
-    m_log.LogDataSb("filename", part.m_filename);
-    m_log.LogDataSb("filenameExact", part.m_filenameExact);
-  }
-
-  void classify(const std::vector<ImapMsgPart*>& children, const StringBuffer& parent) {
-    bool passedAlternative = false, passedRelated = false;
-    int index = -1;
-    for (ImapMsgPart* child : children) {
-      ++index;
-      if (child->m_subType.equalsIgnoreCase("alternative")) {
-        passedAlternative = true;
-      } else if (child->m_subType.equalsIgnoreCase("related")) {
-        passedRelated = true;
-      } else {
-        const char* why = nullptr;
-        child->m_isAttachment = checkSetAttachment(*child, passedAlternative || passedRelated, index, parent, why);
-        if (why && m_log.m_verboseLogging) m_log.LogInfo(why);
-        if (!child->m_isAttachment) continue;
-        auto* const attachment = new ImapAttachment;
-        attachment->m_encoding.setStringSb(child->m_encoding);
-        attachment->m_partNumber.setString(child->m_partNumber.isEmpty() ? "1" : child->m_partNumber.getString());
-        attachment->m_filename.setStringSb(child->m_filename);
-        attachment->m_size = child->m_size.intValue();
-        m_summary.m_attachments.appendObject(attachment);
-      }
-    }
-  }
-
-  static bool checkSetAttachment(const ImapMsgPart& part, bool passedBody, int index, const StringBuffer& parent,
-                                 const char*& why) {
-    if (part.isType("multipart") || part.isType("message")) return false;
-    if (parent.equalsIgnoreCase("mixed")) {
-      if (index > 0 && passedBody) {
-        why =
-            "Considered attachment because child of multipart/mixed following multipart/alternative or "
-            "multipart/related.";
-        return true;
-      }
-      if (!part.isType("text")) {
-        why = "Considered attachment because it is non-text under multipart/mixed.";
-        return true;
-      }
-    }
-    if (part.m_disposition.equalsIgnoreCase("attachment")) {
-      why = "Considered attachment because the disposition is explicitly indicated as such.";
-      return true;
-    }
-    if (parent.equalsIgnoreCase("related")) {
-      for (const char* extension : {".jpg", ".js", ".png", ".gif"}) {
-        if (!part.m_filename.endsWithIgnoreCase(extension)) continue;
-        why = "Not considered an attachment because it is an image/js file within multipart/related.";
-        return false;
-      }
-    } else if (part.isType("application") || part.isType("audio") || part.isType("video") || part.isType("fax")) {
-      why = "Considered attachment because the type can only be that of an attachment.";
-      return true;
-    }
-    const bool inlineFile = part.m_disposition.equalsIgnoreCase("inline") && !part.m_filenameExact.isEmpty();
-    why = inlineFile ? "Considered attachment because it is inline with a specified filename."
-                     : "Not considered an attachment.";
-    return inlineFile;
   }
 
   ImapMsgSummary& m_summary;
   LogBase& m_log;
 };
 
+// The message with all its parts and nothing in them. As an e-mail it tells what is an attachment, and by which name, just
+// as the whole message would.
+class Skeleton {
+ public:
+  explicit Skeleton(const ImapMsgSummary& summary) : m_summary(summary) {
+    for (int i = 0; i < summary.m_parts.getSize();) write(i);
+  }
+  const std::string& mime() const { return m_mime; }
+  static constexpr char kIndex[] = "Part-Index";
+
+ private:
+  void write(int& i) {
+    const int own = i++;
+    const ImapMsgPart& part = *m_summary.partAt(own);
+    const std::string boundary = "part-" + std::to_string(own);
+    const bool isMultipart = part.isType("multipart");
+    m_mime += std::string(kIndex) + ": " + std::to_string(own) + "\r\nContent-Type: ";
+    append(part.m_type.view());
+    m_mime += '/';
+    append(part.m_subType.view());
+    if (isMultipart) m_mime += "; boundary=" + boundary;
+    appendParameter("name", part.m_name);
+    if (!part.m_disposition.isEmpty()) {
+      m_mime += "\r\nContent-Disposition: ";
+      append(part.m_disposition.view());
+      appendParameter("filename", part.m_filename);
+    }
+    for (const auto& [name, value] :
+         {std::pair("Content-Transfer-Encoding", &part.m_encoding), std::pair("Content-ID", &part.m_contentId)}) {
+      if (value->isEmpty() || value->equals("NIL")) continue;
+      m_mime.append("\r\n").append(name).append(": ");
+      append(value->view());
+    }
+    m_mime += "\r\n\r\n";
+    if (!isMultipart) return;
+    const std::string below = part.m_partNumber.isEmpty() ? "" : std::string(part.m_partNumber.view()) + ".";
+    while (i < m_summary.m_parts.getSize() && m_summary.partAt(i)->m_partNumber.beginsWith(below.c_str())) {
+      m_mime += "--" + boundary + "\r\n";
+      write(i);
+      m_mime += "\r\n";
+    }
+    m_mime += "--" + boundary + "--\r\n";
+  }
+
+  // What the sender wrote adds no field.
+  void append(std::string_view text) { m_mime += withoutLineEnds(text); }
+  void appendParameter(const char* name, const StringBuffer& value) {
+    if (value.isEmpty()) return;
+    m_mime.append("; ").append(name).append("=\"");
+    for (const char c : withoutLineEnds(value.view())) {
+      if (c == '"' || c == '\\') m_mime += '\\';
+      m_mime += c;
+    }
+    m_mime += '"';
+  }
+
+  const ImapMsgSummary& m_summary;
+  std::string m_mime;
+};
+
 }  // namespace
+
+// One that is encrypted holds something else than it shows, and the signature of a signed one is no file.
+void ImapMsgSummary::findAttachments(LogBase& log) {
+  if (m_parts.getSize() == 0) return;
+  const ImapMsgPart& top = *partAt(0);
+  if (top.m_subType.containsSubstringNoCase("pkcs7")) return;
+  if (top.isType("text") && top.m_disposition.isEmpty() && top.m_name.isEmpty()) return;  // as most are
+  const Ref<_qxEmailCommon> common(new _qxEmailCommon);
+  const Ref<SystemCerts> certs(new SystemCerts);
+  const Email2::Part email = Email2::createFromMimeDb(*common, Skeleton(*this).mime(), false, true, *certs, log);
+  if (!email) return;
+  for (const Email2* file : email->getAttachments(log)) {
+    // A message that is nothing but a file becomes one with a file, which lacks the field: it is the first part.
+    ImapMsgPart* const part = partAt(StringBuffer(file->header().valueOf(Skeleton::kIndex)).intValue());
+    const bool isSignature =
+        top.isType("multipart", "signed") && part && part->m_subType.containsSubstringNoCase("pkcs7-signature");
+    if (!part || part->isType("multipart") || isSignature) continue;
+    part->m_isAttachment = true;
+    auto* const attachment = new ImapAttachment;
+    attachment->m_encoding.setStringSb(part->m_encoding);
+    attachment->m_partNumber.setString(part->m_partNumber.isEmpty() ? "1" : part->m_partNumber.getString());
+    file->getPartFilename(attachment->m_filename, log);
+    attachment->m_size = part->m_size.intValue();
+    m_attachments.appendObject(attachment);
+  }
+}
 
 bool ImapMsgSummary::parseBodyStructure(ImapCursor& text, LogBase& log) {
   const LogContextExitor context(log, "parseBodyStructure", log.m_verboseLogging);
   m_parts.deleteAll();
   m_attachments.deleteAll();
-  std::vector<ImapMsgPart*> top;
-  BodyStructureParser parser(*this, log);
-  const bool ok = parser.parse(text, "", 0, top);
-  parser.classifyMessage(top);
+  const bool ok = BodyStructureParser(*this, log).parse(text, "", 0);
+  findAttachments(log);
   return ok;
 }
 

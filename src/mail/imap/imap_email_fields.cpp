@@ -40,26 +40,24 @@ void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
   fields.add("qxx-imap-flags", all.view());
 }
 
-void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields) {
-  int32_t count = 0;
-  for (int i = 0; i < summary.m_attachments.getSize(); ++i) {
+void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields) {
+  const int32_t count = summary.m_attachments.getSize();
+  for (int32_t i = 0; i < count; ++i) {
     const ImapAttachment& attachment = *summary.attachmentAt(i);
     // Servers pass on what the sender wrote, which may decode to line ends.
-    if (!withSignatures && attachment.m_filename.endsWith(".p7s")) continue;
-    fields.add(attachmentField("nm", count), withoutLineEnds(attachment.m_filename.view()));
-    fields.add(attachmentField("sz", count), std::to_string(uint32_t(attachment.m_size)));
-    fields.add(attachmentField("pt", count), withoutLineEnds(attachment.m_partNumber.view()));
-    fields.add(attachmentField("enc", count), withoutLineEnds(attachment.m_encoding.view()));
-    ++count;
+    fields.add(attachmentField("nm", i), withoutLineEnds(attachment.m_filename.view()));
+    fields.add(attachmentField("sz", i), std::to_string(uint32_t(attachment.m_size)));
+    fields.add(attachmentField("pt", i), withoutLineEnds(attachment.m_partNumber.view()));
+    fields.add(attachmentField("enc", i), withoutLineEnds(attachment.m_encoding.view()));
   }
   fields.add("qxx-imap-numAttach", std::to_string(count));
 }
 
-ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox, bool withSignatures) {
+ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox) {
   ClientFields fields = placeFields({.id = summary.m_uid, .mailbox = mailbox});
   addFlagFields(summary.m_flags, fields);
   if (summary.m_size != 0) fields.add("qxx-imap-totalSize", std::to_string(summary.m_size));
-  addAttachmentFields(summary, withSignatures, fields);
+  addAttachmentFields(summary, fields);
   return fields;
 }
 

@@ -19,11 +19,10 @@ struct ImapPlace {
 };
 ClientFields placeFields(const ImapPlace& place);
 void addFlagFields(const ImapFlags& flags, ClientFields& fields);
-// These mark an e-mail of which only a part is here (Email2::isPart). Without the signatures, when they don't count as
-// attachments.
-void addAttachmentFields(const ImapMsgSummary& summary, bool withSignatures, ClientFields& fields);
+// These mark an e-mail of which only a part is here (Email2::isPart).
+void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields);
 // All of them, for a header.
-ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox, bool withSignatures);
+ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox);
 
 void setClientFields(ClsEmail& email, const ClientFields& fields);  // an empty value stays as a field
 

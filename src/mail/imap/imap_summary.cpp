@@ -16,8 +16,7 @@ std::vector<ImapMsgPart*> ImapMsgSummary::findBodyParts() const {
   for (int i = 1; i < m_parts.getSize(); ++i) {
     ImapMsgPart* const part = partAt(i);
     if (part->m_partNumber.containsChar('.')) continue;  // it lies deeper
-    const bool isBody = !part->m_isAttachment && (part->isType("text") || part->isType("multipart"));
-    isBody ? parts.push_back(part) : void(hasFiles = true);
+    part->m_isAttachment ? void(hasFiles = true) : parts.push_back(part);
   }
   return hasFiles ? parts : std::vector<ImapMsgPart*>();
 }

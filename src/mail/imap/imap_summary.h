@@ -19,16 +19,18 @@ class ImapMsgPart : public TolvaneObject {
   bool m_isAttachment = false;
   StringBuffer m_partNumber;  // "2.1"; empty for the outermost part
   StringBuffer m_type, m_subType;
-  StringBuffer m_disposition;    // empty for none
-  StringBuffer m_filenameExact;  // of the disposition alone
-  StringBuffer m_filename;       // that, or the name of the content type
+  StringBuffer m_disposition;  // empty for none
+  StringBuffer m_filename;     // of the disposition
+  StringBuffer m_name;         // of the content type
+  StringBuffer m_contentId;
   StringBuffer m_encoding;
   StringBuffer m_size;  // decimal, in octets
 };
 
 class ImapAttachment : public TolvaneObject {
  public:
-  StringBuffer m_encoding, m_partNumber, m_filename;
+  StringBuffer m_encoding, m_partNumber;
+  StringBuffer m_filename;  // as the e-mail has it
   int32_t m_size = 0;
 };
 
@@ -38,7 +40,7 @@ class ImapMsgSummary : public TolvaneObject {
 
   ImapMsgPart* partAt(int i) const { return static_cast<ImapMsgPart*>(m_parts.elementAt(i)); }
   ImapAttachment* attachmentAt(int i) const { return static_cast<ImapAttachment*>(m_attachments.elementAt(i)); }
-  // Those right below the top that are no files. None when all are such: then nothing would be saved.
+  // Those right below the top that are no attachments. None when all are such: then nothing would be saved.
   std::vector<ImapMsgPart*> findBodyParts() const;
   void logParts(LogBase& log) const;
 
@@ -53,6 +55,9 @@ class ImapMsgSummary : public TolvaneObject {
   uint32_t m_size = 0;
   ExtPtrArray m_attachments;
   ExtPtrArray m_parts;  // a multipart before its children
+
+ private:
+  void findAttachments(LogBase& log);
 };
 
 }  // namespace tolvane

@@ -74,7 +74,8 @@ namespace {
 using LeavesOut = bool (*)(std::string_view name);
 
 bool isOurNote(std::string_view name) { return beginsNoCase(name, "qxx-imap-") || beginsNoCase(name, "qxz-"); }
-bool isOurs(std::string_view name) { return beginsNoCase(name, "qxx-") || isOurNote(name); }
+bool isUidl(std::string_view name) { return sameNoCase(name, "x-uidl"); }  // of the mailbox that it was fetched from
+bool isOurs(std::string_view name) { return beginsNoCase(name, "qxx-") || isOurNote(name) || isUidl(name); }
 bool isHidden(std::string_view name) { return isOurs(name) || sameNoCase(name, "bcc"); }
 
 bool isNoteOrHidden(std::string_view name) { return isOurNote(name) || sameNoCase(name, "bcc"); }
@@ -127,7 +128,7 @@ bool Email2::keepsAll(MailForm form) const {
   for (int i = 0; i < m_header.getNumFields(); ++i) {
     const MimeField& field = *m_header.fieldAt(i);
     const std::string_view name = field.name().view();
-    if (leavesOut(name) && (field.isReceived() || !isOurNote(name))) return false;
+    if (leavesOut(name) && !isUidl(name) && (field.isReceived() || !isOurNote(name))) return false;
   }
   return true;
 }

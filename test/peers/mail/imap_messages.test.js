@@ -102,6 +102,24 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
   assert.deepStrictEqual(fs.readFileSync(dir('whole.bin')), file);
 });
 
+test('what is an attachment does not depend on where it is', { skip }, async () => {
+  const imap = await login();
+  const [text, csv, unnamed] = ['Content-Type: text/plain\r\n\r\nabout it', 'Content-Type: text/csv; name="a.csv"\r\n\r\n1;2', 'Content-Type: application/zip\r\n\r\nPK'];
+  const [pdf, message] = ['Content-Type: application/pdf; name="=?utf-8?Q?gr=C3=BCn?= =?utf-8?Q?.pdf?="\r\n\r\n%PDF', 'Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\nhello'];
+  const mixed = (...parts) => `MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\n${part}\r\n`).join('')}--b--\r\n`;
+  const mails = { [mixed(text, csv, pdf)]: ['a.csv 1;2', 'grün.pdf %PDF'], [mixed(text, unnamed)]: ['attachedFile.zip PK'], [mixed(text, message, pdf)]: ['grün.pdf %PDF'] };
+  for (const mime of Object.keys(mails)) must(imap, 'AppendMime', 'INBOX', mime);
+  must(imap, 'SelectMailbox', 'INBOX');
+  for (const AutoDownloadAttachments of [true, false]) {
+    imap.AutoDownloadAttachments = AutoDownloadAttachments;
+    Object.values(mails).forEach((files, k) => {
+      const email = must(imap, 'FetchSingle', k + 1, false);
+      const seen = Array.from({ length: imap.GetMailNumAttach(email) }, (_, i) => `${imap.GetMailAttachFilename(email, i)} ${imap.FetchAttachmentBytes(email, i)}`);
+      assert.deepStrictEqual([email.Body.trim(), seen, email.NumAttachedMessages], ['about it', files, k === 2 ? 1 : 0]);
+    });
+  }
+});
+
 test('bundles, headers and lists of texts', { skip }, async () => {
   const imap = await login();
   const names = Array.from({ length: 6 }, (_, i) => `mail ${i + 1}`);
