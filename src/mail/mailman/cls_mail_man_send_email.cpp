@@ -136,6 +136,7 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
   ListOutcome outcome(*this);
   for (size_t from = 0; from < addresses.size(); from += batch) {
     DataBuffer mime;
+    bool isRendered = false, isForOne = false;
     {
       const CritSecExitor lock(&email);
       Email2* const target = email.getEmail2();
@@ -150,13 +151,17 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
       for (size_t i = from; i < std::min(from + batch, addresses.size()); ++i)
         target->addMultipleRecipients(isIndividual ? Email2::kTo : Email2::kBcc, addresses[i].c_str(), log);
       readEnvelope(email, send, log);
-      const bool isRendered = renderToMime(email, mime, log);
+      isRendered = renderToMime(email, mime, log);
+      isForOne = isIndividual && target->common().m_sendEncrypted;
       clear();
       target->copyRecipientsFrom(*own, log);
-      if (!isRendered) {
-        m_smtp.m_failReason = "RenderFailed";
-        return refuse("Failed to render email object to MIME", log);
-      }
+    }
+    if (!isRendered) {
+      m_smtp.m_failReason = "RenderFailed";
+      refuse("Failed to render email object to MIME", "recipient", addresses[from].c_str(), log);
+      // Only his certificate may be missing.
+      if (outcome.add(false) && isForOne) continue;
+      break;
     }
     send.message = mime.view();
     if (from == 0 && sp.m_monitor) {

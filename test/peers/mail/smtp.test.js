@@ -127,6 +127,20 @@ test('lists: each address gets its e-mail, whatever becomes of the others', { sk
   }
 });
 
+test('who has no certificate keeps nobody else from his encrypted e-mail', { skip }, async () => {
+  run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', '/CN=Joe/emailAddress=joe@host.test', '-keyout', dir('joe.key'), '-out', dir('joe.pem')], { stdio: 'pipe' });
+  run('openssl', ['pkcs12', '-export', '-inkey', dir('joe.key'), '-in', dir('joe.pem'), '-passout', 'pass:x', '-out', dir('joe.pfx')]);
+  const mailman = newMailman({ SendIndividual: true });
+  must(mailman, 'AddPfxSourceFile', dir('joe.pfx'), 'x');
+  const email = Object.assign(new Email(), { Subject: 'News', From: 'news@a.test', Body: 'secret', SendEncrypted: true });
+  const list = new StringArray();
+  for (const address of ['al@host.test', 'joe@host.test']) list.Append(address);
+  assert.strictEqual(mailman.SendToDistributionList(email, list), false);
+  assert.deepStrictEqual([mailman.SmtpFailReason, mailman.GetSentToEmailAddrs().GetString(0)], ['RenderFailed', 'joe@host.test']);
+  assert.doesNotMatch((await delivered('joe'))[0], /secret/);
+  must(mailman, 'CloseSmtpConnection');
+});
+
 test('asks for recipients without sending anything', { skip }, () => {
   const mailman = newMailman({ StartTLS: true });
   const email = Object.assign(new Email(), { From: 'joe@a.test', Body: 'x' });
