@@ -161,6 +161,41 @@ const steps = {
       return { text: `e.AddRelatedData2(${literal(data)}, ${literal(name)})`, then: (view) => withFile(view, 'pictures', name, data) };
     },
   },
+  'only the text': {
+    when: (view) => view.html && view.text && !view.pictures.length,
+    make: () => ({ text: 'e.RemoveHtmlAlternative()', then: (view) => { view.html = ''; } }),
+  },
+  'only the page': {
+    when: (view) => view.html && view.text,
+    make: () => ({ text: 'e.RemovePlainTextAlternative()', then: (view) => { view.text = ''; } }),
+  },
+  'another name for the file': {
+    when: (view) => view.files.length === 1,
+    make: (random) => {
+      const [name] = random.pick(files);
+      return { text: `e.SetAttachmentFilename(0, ${literal(name)})`, then: (view) => { view.files = view.files.map((file) => file.replace(/.* /, `${name} `)); } };
+    },
+  },
+  'no file': {
+    when: (view) => view.files.length === 1,
+    make: () => ({ text: 'e.DropSingleAttachment(0)', then: (view) => { view.files = []; } }),
+  },
+  'the attached message itself': {
+    when: (view) => view.messages.length,
+    make: (random, view) => {
+      const index = random.below(view.messages.length);
+      return { text: `use(e.GetAttachedMessage(${index}))`, then: (view) => Object.assign(view, fresh(), structuredClone(read.samples[view.messages[index]])) };
+    },
+  },
+  'pack the files': { ...sameMail('e.ZipAttachments("all.zip") && e.UnzipAttachments()'), when: (view) => new Set(view.files.map((file) => file.replace(/ [^ ]*$/, ''))).size === view.files.length },
+  'an address for answers': change((random) => {
+    const [name, address] = random.pick(people);
+    return { text: `e.ReplyTo = ${literal(name ? `"${name}" <${address}>` : address)}`, then: (view) => { view.replyTo = [`${name} <${address}>`]; } };
+  }),
+  'another sender': change((random) => {
+    const [name, address] = random.pick(people);
+    return { text: `(e.FromAddress = ${literal(address)}, e.FromName = ${literal(name)})`, then: (view) => { view.from = [`${name} <${address}>`]; } };
+  }),
   'no pictures': change(() => ({ text: 'e.DropRelatedItems()', then: (view) => { view.pictures = []; } })),
   'no files': change(() => ({ text: 'e.DropAttachments()', then: (view) => { view.files = []; } })),
   mark: change((random) => {
@@ -179,6 +214,16 @@ const steps = {
   forward: {
     when: (view) => !view.isMerged,
     make: () => ({ text: 'use(e.CreateForward())', then: (view) => Object.assign(view, quote(view, 'FW: ')) }),
+  },
+  'receive it': {
+    when: (view) => !view.isMerged,
+    make: () => ({
+      text: 'use(received(m.RenderToMimeBytes(e)))',
+      then: (view, result) => Object.assign(view, fresh(), {
+        mayBeSigned: view.isSigned,
+        complaint: result instanceof Error ? result.message : view.complaint,
+      }),
+    }),
   },
   clone: sameMail('use(e.Clone())'),
   'keep as a file': sameMail('e.SaveEml(file) && e.LoadEml(file)'),
@@ -211,7 +256,7 @@ const steps = {
     },
   },
   'send it otherwise': change((random) => {
-    const way = random.pick(['SendEmail', 'SendBundle', 'SendMimeBytes']);
+    const way = random.pick(['SendEmail', 'SendBundle', 'SendMimeBytes', 'DkimSign']);
     return { text: `way(${literal(way)})`, then: (view) => { view.way = way; } };
   }),
   'look at it': sameMail('[e.Size, e.Header, e.NumAttachments, e.GetHtmlBody(), e.GetPlainTextBody(), e.Body]'),
@@ -219,6 +264,7 @@ const steps = {
   'send it': sameMail('m.SendEmail(e)'),
 };
 
+const fresh = () => ({ hidden: [], isSigned: false, isEncrypted: false, isMerged: false });
 const quote = (view, prefix) => ({
   subject: (prefix + view.subject).trim(),
   to: [], cc: [], hidden: [], replyTo: [], marks: '',
@@ -239,9 +285,14 @@ module.exports = {
     const key = new tolvane.PrivateKey();
     key.LoadPemFile(`${folder}/key.pem`);
     cert.SetPrivateKey(key);
+    const dkim = Object.assign(new tolvane.Dkim(), { DkimDomain: 'host.test', DkimSelector: 'k' });
+    dkim.SetDkimPrivateKey(key);
+    dkim.LoadPublicKey('k', 'host.test', openssl(['x509', '-in', 'cert.pem', '-noout', '-pubkey']).toString());
     return {
       openssl,
       cert,
+      dkim,
+      key,
       server,
       file: path.join(folder, 'mail.eml'),
       async close() {
@@ -250,7 +301,7 @@ module.exports = {
       },
     };
   },
-  async begin({ server, file, cert }) {
+  async begin({ server, file, cert, key }) {
     const names = {
       N: tolvane, e: new tolvane.Email(), m: new tolvane.MailMan(), file, cert,
       samples: Object.fromEntries(Object.entries(samples).map(([name, text]) => [name, Buffer.from(text, 'latin1')])),
@@ -259,6 +310,13 @@ module.exports = {
         if (!email.From) email.From = 'zoe@host.test';
       },
       way: (name) => name,
+      received(mime) {
+        const mail = new tolvane.Email();
+        mail.SetDecryptCert2(cert, key);
+        mail.SetFromMimeBytes(mime);
+        if (mail.ReceivedSigned !== mail.SignaturesValid || mail.ReceivedEncrypted !== mail.Decrypted) throw Error('received damaged');
+        return mail;
+      },
       inMailbox(email) {
         const mime = email.GetMimeBinary().toString('latin1').replaceAll('\r\n', '\n').replace(/^From /gm, '>From ');
         fs.writeFileSync(`${file}.mbox`, `From zoe@host.test Mon Aug  3 10:00:00 2020\n${mime}\n`, 'latin1');
@@ -289,8 +347,9 @@ module.exports = {
       end: () => names.m.CloseSmtpConnection(),
     };
   },
-  async judge({ names: { e, m }, view }, { server, openssl }) {
-    const { hidden, way = 'SendEmail', isSigned, isEncrypted, isMerged, ...expected } = view;
+  async judge({ names: { e, m }, view }, { server, openssl, dkim }) {
+    const { hidden, way = 'SendEmail', isSigned, isEncrypted, isMerged, mayBeSigned, complaint, ...expected } = view;
+    if (complaint) return [complaint];
     const everybody = [...view.to, ...view.cc, ...hidden];
     if (everybody.length === 0) return [];
     const addresses = new Set(everybody.map((one) => /<(.*)>/.exec(one)[1]));
@@ -302,10 +361,21 @@ module.exports = {
         bundle.AddEmail(e);
         return m.SendBundle(bundle);
       },
+      DkimSign() {
+        const mime = new tolvane.BinData();
+        mime.AppendBinary(m.RenderToMimeBytes(e));
+        return dkim.DkimSign(mime) && m.SendMimeBd('zoe@host.test', [...addresses].join(', '), mime);
+      },
       SendMimeBytes: () => m.SendMimeBytes('zoe@host.test', [...addresses].join(', '), m.RenderToMimeBytes(e)),
     }[way]();
     const [mail, ...more] = server.heard();
     if (!sent || !mail || more.length) return [`sent by ${way}`];
+
+    if (way === 'DkimSign') {
+      const mime = new tolvane.BinData();
+      mime.AppendBinary(Buffer.from(mail.data, 'latin1'));
+      if (!dkim.DkimVerify(0, mime)) return ['the signature of its domain'];
+    }
 
     // What protects it is taken off by an independent program.
     let data = Buffer.from(mail.data, 'latin1');
@@ -321,7 +391,7 @@ module.exports = {
       }
     }
     if (kinds.includes('encrypted') !== Boolean(isEncrypted)) return [isEncrypted ? 'sent in clear text' : 'encrypted'];
-    if (kinds.includes('signed') !== Boolean(isSigned)) return [isSigned ? 'not signed' : 'signed'];
+    if (kinds.includes('signed') !== Boolean(isSigned) && !mayBeSigned) return [isSigned ? 'not signed' : 'signed'];
 
     const seen = await read(data);
     expected.messages = expected.messages.map((name) => [read.samples[name].text, read.samples[name].html, read.samples[name].files]);

@@ -259,7 +259,8 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   common.m_signaturesValid =
       info.m_numSigned > 0 && info.m_signaturesValid && (common.m_numPartsSigned == 0 || common.m_signaturesValid);
   m_wasOpened = (wasHidden || info.m_numEncrypted > 0) && info.m_allDecrypted;
-  common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
+  if (info.m_numEncrypted > 0)
+    common.m_decrypted = info.m_allDecrypted && (common.m_numPartsEncrypted == 0 || common.m_decrypted);
   common.m_receivedSecure = true;
   common.m_numPartsSigned += int32_t(info.m_numSigned);
   common.m_numPartsEncrypted += int32_t(info.m_numEncrypted);

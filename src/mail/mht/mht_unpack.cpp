@@ -10,6 +10,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
 #include "core/string/first_of.h"
+#include "core/string/replace.h"
 #include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "docs/html/html_help.h"
@@ -244,6 +245,7 @@ class MhtmlUnpack::Unpacking {
   std::string referenceTo(const std::string& name, const XString& path) const {
     std::string reference(trimmedView(m_wanted.m_partsUrlPath.view()));
     std::replace(reference.begin(), reference.end(), '\\', '/');
+    replaceAll(reference, " ", "%20");  // which would end it in a style
     const bool isUrl = beginsNoCase(reference, "http://") || beginsNoCase(reference, "https://");
     if (!m_wanted.m_relativeUrlPaths && !isUrl) {
       XString full;

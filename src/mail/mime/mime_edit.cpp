@@ -6,24 +6,20 @@
 #include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
+#include "mail/mime/charset_labels.h"
 #include "mail/mime/email_address.h"
 #include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/line_ends.h"
 #include "mail/mime/mime_message.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
 namespace {
 
 std::string_view orEmpty(const char* text) { return trimmedView(text ? text : ""); }
-
-// us-ascii is what a part is taken for that names none.
-bool charsetHolds(const _qxCharset& charset, const DataBuffer& utf8) {
-  const auto codePage = uint32_t(charset.getCodePage());
-  return codePage != CodePage::ascii && EncodingConvert::holds(codePage, utf8.view());
-}
 
 }  // namespace
 
@@ -264,13 +260,31 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
   setBodyFromXString(text);
   setContentType(type, true, log);
   const bool isAscii = m_body.is7bit();
-  if (!isAscii && !charsetHolds(m_charset, m_body)) setCharsetName("utf-8", log);
+  chooseCharsetForText(log);
   const bool isPlain = m_transferEncoding.equalsIgnoreCase("7bit") || m_transferEncoding.equalsIgnoreCase("8bit");
   if (hasLongLine(m_body.view()) && (isPlain || m_transferEncoding.isEmpty())) {
     setTransferEncoding("quoted-printable", log);
   } else if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsIgnoreCase("7bit"))) {
     setTransferEncoding(isAscii ? "7bit" : "8bit", log);
   }
+}
+
+void MimeMessage2::chooseCharsetForText(LogBase& log) {
+  const std::string_view text = m_body.view();
+  const uint32_t named = getCharsetCodePage();
+  uint32_t fitting = named;
+  if (named == CodePage::utf8 || isWide(named) || m_body.is7bit() ||
+      !isValidUtf8(text.data(), text.size(), uint32_t(text.size()))) {
+    return;
+  }
+  LogNull quiet;
+  DataBuffer converted;
+  const bool isNamed = named != 0 && named != CodePage::ascii;
+  if (!isNamed || !convertForMail(text, fitting, converted, quiet)) fitting = CodePage::utf8;
+  if (fitting == named) return;
+  _qxCharset charset;
+  charset.setByCodePage(int32_t(fitting));
+  setCharsetObj(charset, log);
 }
 
 void MimeMessage2::setUsePreamble(bool use) {

@@ -369,6 +369,7 @@ bool MimeHeader::mimeHeaderToXml(TreeNode& parent, uint32_t codePage, const ExtP
   TreeNode* const header = parent.appendNewChild("header");
   if (!header) return false;
   for (const auto& field : m_fields) {
+    if (bcc && field->nameEquals("bcc")) continue;  // the list says who they are now
     field->mimeFieldToXml(*header, headerCodePage(codePage, m_codePage), m_control, log);
   }
   if (!bcc || bcc->getSize() == 0) return true;

@@ -100,7 +100,7 @@ const char* MimeMessage2::Writer::encodingInstead(const MimeMessage2& part) cons
 uint32_t MimeMessage2::Writer::codePageOfText(const MimeMessage2& part) {
   const uint32_t codePage = part.getCharsetCodePage();
   const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml");
-  return !isText || codePage == CodePage::utf8 ? 0 : codePage == CodePage::ascii ? 28591 : codePage;
+  return !isText || codePage == CodePage::utf8 || codePage == CodePage::ascii ? 0 : codePage;
 }
 
 // Makes the header fit what will be written.
@@ -117,13 +117,10 @@ void MimeMessage2::Writer::prepare(MimeMessage2& part) {
     generateMimeBoundary(made);
     return part.setBoundary(made.getString(), m_log);
   }
-  // A label that was set after the text may lack some of its letters.
-  const uint32_t codePage = codePageOfText(part);
-  const std::string_view text = part.m_body.view();
-  if (codePage && part.m_fileBytes.isEmpty() && !part.m_body.is7bit() &&
-      isValidUtf8(text.data(), text.size(), uint32_t(text.size())) && !EncodingConvert::holds(codePage, text)) {
-    part.setCharsetName("utf-8", m_log);
-  }
+  // A label that was set after the text may lack some of its letters. Attached texts without one keep their bytes.
+  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml");
+  const bool keepsBytes = !part.m_fileBytes.isEmpty() || (part.isAttachment() && part.getCharsetCodePage() == 0);
+  if (isText && !keepsBytes) part.chooseCharsetForText(m_log);
 }
 
 void MimeMessage2::Writer::writePart(MimeMessage2& part) {

@@ -203,9 +203,9 @@ test('archives go into files and Zip archives, and come back as files', async ()
   assert.strictEqual(mht.UnpackMHT(dir('a.mht'), dir('out'), '', 'parts'), false);
   for (const useCids of [false, true]) {
     mht.UseCids = useCids;
-    must(mht, 'UnpackMHTString', must(mht, 'GetMHT', `${site}/a/page.html`), dir('out3'), 'p.html', 'parts');
-    assert.match(fs.readFileSync(dir('out3/p.html'), 'utf8'), /background: url\("parts\/p.gif"\)[^]*src="parts\/frame.html"/);
-    assert.match(fs.readFileSync(dir('out3/parts/frame.html'), 'utf8'), /src="f.gif"/); // it lies beside the picture
+    must(mht, 'UnpackMHTString', must(mht, 'GetMHT', `${site}/a/page.html`), dir('out3'), 'p.html', 'my parts');
+    assert.match(fs.readFileSync(dir('out3/p.html'), 'utf8'), /background: url\("my%20parts\/p.gif"\)[^]*src="my%20parts\/frame.html"/);
+    assert.match(fs.readFileSync(dir('out3/my parts/frame.html'), 'utf8'), /src="f.gif"/); // it lies beside the picture
   }
 });
 

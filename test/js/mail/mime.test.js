@@ -171,6 +171,14 @@ test('texts of every charset come out as what they say', () => {
   const made = loaded(bytes, 'LoadMimeBytes');
   made.Disposition = 'attachment';
   assert.strictEqual(loaded(made.GetMime()).GetBodyDecoded(), 'Grüße');
+  // A charset that lacks a letter gives way, also when it was named later.
+  for (const [first, then, named] of [['iso-8859-1', null, 'windows-1252'], ['utf-8', 'us-ascii', 'utf-8'], ['utf-8', 'iso-8859-2', 'utf-8'], ['utf-8', 'iso-8859-15', 'iso-8859-15']]) {
+    const price = make({ Charset: first });
+    must(price, 'SetBodyFromPlainText', '5 €');
+    if (then) price.Charset = then;
+    const copy = loaded(price.GetMimeBytes(), 'LoadMimeBytes');
+    assert.deepStrictEqual([copy.Charset, copy.GetBodyDecoded()], [named, '5 €']);
+  }
   // A string can't hold bytes: there they are in base64, for that once.
   const image = make({ ContentType: 'image/png' });
   image.SetBodyFromBinary(Buffer.from([137, 0]));

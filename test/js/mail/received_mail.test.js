@@ -80,10 +80,11 @@ test('a draft is saved as it is now', () => {
     must(draft, 'SaveEml', dir('draft.eml'));
     must(draft, 'LoadEml', dir('draft.eml'));
     must(draft, 'AddBcc', '', address);
+    must(draft, 'SetFromXmlText', draft.GetXml());
   }
   must(draft, 'SaveEml', dir('draft.eml'));
   must(draft, 'LoadEml', dir('draft.eml'));
-  assert.strictEqual(draft.NumBcc, 3);
+  assert.deepStrictEqual([draft.NumBcc, ...[0, 1, 2].map((i) => draft.GetBccAddr(i))], [3, 'ann@x.test', 'bob@x.test', 'cem@x.test']);
 });
 
 test('fields of our own neither count from outside nor leave', () => {

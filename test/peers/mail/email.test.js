@@ -92,6 +92,8 @@ test('messages that OpenSSL signed and encrypted', () => {
 
   const closed = load(both);
   assert.deepStrictEqual([closed.ReceivedEncrypted, closed.Decrypted, closed.GetSignedByCert()], [true, false, null]);
+  const open = load(Buffer.from(head + signed));
+  assert.deepStrictEqual([open.SignaturesValid, open.ReceivedEncrypted, open.Decrypted], [true, false, false]);
   const openings = {
     SetDecryptCert2: (e) => e.SetDecryptCert2(certOf('rsa'), keyOf('rsa')),
     SetDecryptCert(e) {
