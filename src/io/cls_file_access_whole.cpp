@@ -119,8 +119,9 @@ int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charse
   DataBuffer bytes, findBytes, replacementBytes, result;
   if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !bytes.loadFileX(path, log)) return -1;
   const uint32_t codePage = codePageOfFile(bytes, charset);
-  const char* fault = !find.getConverted_cp(codePage, findBytes) ? "Unable to get str1 in specified charset."
-                      : findBytes.isEmpty()                      ? "str1 is empty."
+  const char* fault = !charset.isEmpty() && !isKnownCharsetName(charset.getUtf8()) ? "The charset is not known."
+                      : !find.getConverted_cp(codePage, findBytes) ? "Unable to get str1 in specified charset."
+                      : findBytes.isEmpty()                        ? "str1 is empty."
                       : !replacement.getConverted_cp(codePage, replacementBytes)
                           ? "Unable to get str2 in specified charset."
                           : nullptr;

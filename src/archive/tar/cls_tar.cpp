@@ -75,6 +75,7 @@ bool ClsTar::AddFile2(const XString& path, const XString& pathInTar) {
 
 bool ClsTar::addRoot(const char* prefix, const XString& path) {
   m_log.LogDataX("dirPath", path);
+  m_inputs.mayBeEmpty = false;
   bool failed = false;
   if (!FileSys::IsExistingDirectory(path, failed, &m_log)) return refuse("Not a directory.", m_log);
   m_inputs.roots.push_back({prefix, path.getUtf8()});

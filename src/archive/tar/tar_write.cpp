@@ -351,8 +351,15 @@ bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const cha
   if (!sink.open(archivePath)) return false;
   LogContextExitor context(log, "writeTarToOutput");
   Writer writer(options, sink, monitor, log);
-  const auto write = [&](const Input& input) { return writer.writeFileToOutput(input); };
-  return visitInputs(inputs, options.filter, write, log) && sink.appendZeros(2 * kTarBlockSize) && sink.finish();
+  bool foundNothing = true;
+  const auto write = [&](const Input& input) {
+    foundNothing = false;
+    return writer.writeFileToOutput(input);
+  };
+  if (!visitInputs(inputs, options.filter, write, log)) return false;
+  // A backup of a disk that is not there would replace the last good one by nothing.
+  if (foundNothing && !inputs.mayBeEmpty) return refuse("There is nothing to archive.", log);
+  return sink.appendZeros(2 * kTarBlockSize) && sink.finish();
 }
 
 }  // namespace tolvane

@@ -27,6 +27,7 @@ struct TarInputs {
   std::vector<File> files;
   std::vector<Root> roots;
   std::string dirPrefix;
+  bool mayBeEmpty = true;  // no directory was named, found or not
 };
 
 struct TarWriteOptions {

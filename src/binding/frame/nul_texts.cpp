@@ -29,6 +29,7 @@ static constexpr Data kData[] = {
     {"JsonObject", "AddStringAt:3 AppendString:2 SetStringAt:2 SetStringOf:2 UpdateString:2"},
     {"Jwe", "Encrypt"},
     {"Jws", "SetPayload"},
+    {"Log", "LogData:2 LogDataMax:2 LogError LogInfo"},
     {"Rsa",
      "EncryptString EncryptStringENC OpenSslSignString OpenSslSignStringENC SignString SignStringENC "
      "VerifyString VerifyStringENC"},

@@ -20,15 +20,15 @@ constexpr Effort kEfforts[] = {{},
                                {2, 0, 32, 4096, false},
                                {9, 3, 32, 16384, false},
                                {12, 4, 32, 16384, true},
-                               {16, 6, 64, 16384, true},
                                {24, 10, 128, 16384, true},
-                               {48, 24, 258, 16384, true},
+                               {48, 24, 128, 16384, true},
+                               {96, 48, 258, 16384, true},
                                {24, 0, 258, 0, false},
                                {70, 0, 258, 0, false}};
 // What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
-constexpr uint32_t kTakenWhole[] = {64, 130};  // from this length on, levels 8 and 9 look no further
+constexpr uint32_t kTakenWhole[] = {130, 258};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
 constexpr uint32_t kManyHashedBytes = Candidates::kFirstLong;
@@ -137,13 +137,12 @@ class Parser {
     return parse(position, stop, run);
   }
 
-  void findAllPlain(uint32_t position, uint32_t stop, uint32_t takenWhole, uint32_t bytePrice,
-                    Candidates& found) const {
-    findAll(position, stop, takenWhole, bytePrice, found);
+  void findAllPlain(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
+    findAll(position, stop, takenWhole, found);
   }
   __attribute__((target("avx2,bmi,bmi2,lzcnt"))) void findAllAvx2(uint32_t position, uint32_t stop, uint32_t takenWhole,
-                                                                  uint32_t bytePrice, Candidates& found) const {
-    findAll(position, stop, takenWhole, bytePrice, found);
+                                                                  Candidates& found) const {
+    findAll(position, stop, takenWhole, found);
   }
 
  private:
@@ -260,19 +259,10 @@ class Parser {
   }
 
   // A long match is taken whole, so no long ones are looked for within it.
-  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, uint32_t bytePrice,
-                                      Candidates& found) const {
+  [[gnu::always_inline]] void findAll(uint32_t position, uint32_t stop, uint32_t takenWhole, Candidates& found) const {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
-    // In large flat areas the few bytes that differ cost far more than the average.
-    constexpr uint32_t kFlat = 8;
-    const bool onlyLong = Matcher::onlyLongMatchesPay(bytePrice) && bytePrice > kFlat;
-    if (onlyLong) {
-      const uint32_t room = std::min(Candidates::kRoom, stop - start + kMaxMatch) + kLanes;
-      for (int16_t* const offsets : found.shortOffsets) std::fill_n(offsets, room, Candidates::kNone);
-      std::fill_n(found.longestShort, room, 0);
-    }
-    uint32_t shortUntil = onlyLong ? Candidates::kRoom : 0;
+    uint32_t shortUntil = 0;
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
     for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
       const uint32_t i = position - start;
@@ -366,10 +356,10 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 }
 
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
-                      uint32_t bytePrice, Candidates& found) {
+                      Candidates& found) {
   const Parser parser(*this, data, end, kEfforts[level]);
-  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], bytePrice, found)
-                              : parser.findAllPlain(position, stop, kTakenWhole[level - 8], bytePrice, found);
+  cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
+                              : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
 }
 
 }  // namespace tolvane::deflate

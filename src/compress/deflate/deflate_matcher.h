@@ -47,11 +47,9 @@ class Matcher {
   // Adds tokens for what needs no search from position on, and gives the new position: zeros and the like, and what is
   // like that noise, of which there is one sample if any.
   uint32_t passOver(const uint8_t* noise, const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
-  // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for. The price of a
-  // byte is in eighths of a bit.
-  void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, uint32_t bytePrice,
-               Candidates& candidates);
-  static bool onlyLongMatchesPay(uint32_t bytePrice);
+  // For levels 8 and 9: all candidates from position on, up to stop or as many as there is room for.
+  void findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level, Candidates& candidates);
+  static bool onlyLongMatchesPay(uint32_t bytePrice);  // in eighths of a bit
 
  private:
   friend class Parser;

@@ -42,11 +42,10 @@ uint32_t distanceSymbol(uint32_t offset) {
 uint32_t PricedParser::begin(Matcher& matcher, const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end,
                              int level) {
   stop = std::min(stop, position + Candidates::kMaxPositions);
-  const uint32_t bytePrice = priceOfBytes(data + position, stop - position);
-  m_cheapBytes = Matcher::onlyLongMatchesPay(bytePrice);
-  matcher.findAll(data, position, stop, end, level, bytePrice, m_candidates);
+  m_cheapBytes = Matcher::onlyLongMatchesPay(priceOfBytes(data + position, stop - position));
+  matcher.findAll(data, position, stop, end, level, m_candidates);
   m_bytes = data + position;
-  m_passes = level == 9 ? 2 : 1;
+  m_passes = 1 + int(level == 9) + int(m_cheapBytes);
   divide();
   return m_candidates.count;
 }

@@ -2,11 +2,21 @@
 
 #include <algorithm>
 #include <new>
+#include <string>
+#include <string_view>
 
 #include "core/bytes/data_buffer.h"
+#include "core/string/replace.h"
 #include "core/string/xstring.h"
 
 namespace tolvane {
+
+// A log ends its texts at a NUL.
+static std::string shown(const XString& message) {
+  std::string text(message.getUtf8(), message.getSizeUtf8());
+  replaceAll(text, std::string_view("\0", 1), "\\0");
+  return text;
+}
 
 ClsLog* ClsLog::createNew() { return new (std::nothrow) ClsLog; }
 
@@ -38,7 +48,7 @@ void ClsLog::LeaveContext() {
 
 void ClsLog::LogData(const XString& tag, const XString& message) {
   const Entry entry(*this, tag.getSizeUtf8() + message.getSizeUtf8());
-  m_log.LogData(tag.getUtf8(), message.getUtf8());
+  m_log.LogData(tag.getUtf8(), shown(message).c_str());
 }
 
 void ClsLog::LogDataBase64(const XString& tag, const DataBuffer& data) {
@@ -54,7 +64,7 @@ void ClsLog::LogDataHex(const XString& tag, const DataBuffer& data) {
 void ClsLog::LogDataMax(const XString& tag, const XString& message, int32_t maxNumChars) {
   const Entry entry(*this,
                     tag.getSizeUtf8() + std::min<size_t>(message.getSizeUtf8(), size_t(std::max(maxNumChars, 0))));
-  m_log.LogDataXMax(tag.getUtf8(), message, std::max(maxNumChars, 0));
+  m_log.LogDataXMax(tag.getUtf8(), XString(shown(message).c_str()), std::max(maxNumChars, 0));
 }
 
 void ClsLog::LogDateTime(const XString& tag, bool gmt) {
@@ -64,12 +74,12 @@ void ClsLog::LogDateTime(const XString& tag, bool gmt) {
 
 void ClsLog::LogError(const XString& message) {
   const Entry entry(*this, message.getSizeUtf8());
-  m_log.LogError(message.getUtf8());
+  m_log.LogError(shown(message).c_str());
 }
 
 void ClsLog::LogInfo(const XString& message) {
   const Entry entry(*this, message.getSizeUtf8());
-  m_log.LogInfo(message.getUtf8());
+  m_log.LogInfo(shown(message).c_str());
 }
 
 void ClsLog::LogInt(const XString& tag, int32_t value) {

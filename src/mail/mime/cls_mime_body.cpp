@@ -19,6 +19,7 @@ namespace tolvane {
 bool ClsMime::SetBody(const XString& text) {
   PartFrame frame(*this, "SetBody");
   frame.part.setBodyFromXString(text);
+  m_heapBytes += text.getSizeUtf8();
   return frame.done(true);
 }
 

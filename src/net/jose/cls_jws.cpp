@@ -93,7 +93,9 @@ bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
 
 bool ClsJws::setPayload(const XString& text, const XString& charset, bool includeBom, LogBase&) {
   m_payload.clear();
-  return text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
+  const Kept kept = text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
+  m_heapBytes = m_payload.getSize();
+  return kept;
 }
 
 bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includeBom) {
@@ -104,7 +106,9 @@ bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includ
 bool ClsJws::SetPayloadBd(ClsBinData* bytes) {
   MethodFrame frame(*this, "SetPayloadBd");
   m_payload.clear();
-  return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_payload));
+  const bool ok = checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_payload);
+  m_heapBytes = m_payload.getSize();
+  return frame.done(ok);
 }
 
 bool ClsJws::SetPayloadSb(ClsStringBuilder* text, const XString& charset, bool includeBom) {
@@ -255,6 +259,7 @@ bool ClsJws::load(std::string_view text, LogBase& log) {
   m_unprotected.clear();
   m_loadedPayload.clear();
   m_loaded.clear();
+  m_heapBytes = int64_t(2 * text.size());  // as it came, and decoded
   text = trimmedView(text);
   return text.starts_with('{') ? loadJson(text, log) : loadCompact(text, log);
 }

@@ -3,6 +3,7 @@
 //
 // Only what was loaded can be validated, as it was loaded: create, load, then validate. A load keeps the keys.
 #pragma once
+#include <atomic>
 #include <string>
 
 #include "core/call/cls_base.h"
@@ -73,6 +74,8 @@ class ClsJws : public ClsBase {
   /// 1 when the signature is valid, 0 when not, -1 when it can't be checked.
   int32_t Validate(int32_t index);
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
  private:
   using Headers = JoseSlots<Ref<ClsJsonObject>>;
   struct LoadedTexts {  // as base64url
@@ -101,6 +104,7 @@ class ClsJws : public ClsBase {
 
   std::atomic<bool> m_preferCompact{true}, m_preferFlattened{true};
   DataBuffer m_payload;
+  std::atomic<int64_t> m_heapBytes{0};  // of the payload
   Headers m_protected, m_unprotected;
   JoseSecrets m_macKeys;
   JoseKeys m_privateKeys, m_publicKeys;

@@ -170,6 +170,15 @@ test('writing: names, order, events and failures', () => {
   assert.strictEqual(fs.readFileSync(dir('empty.tgz')).toString('hex', 0, 10), '1f8b0800000000000203');
   assert.deepStrictEqual(zlib.gunzipSync(fs.readFileSync(dir('empty.tgz'))), END);
 
+  // Where a disk is not there, the last good backup stays.
+  fs.mkdirSync(dir('unmounted'));
+  for (const name of ['unmounted', 'missing']) {
+    const backup = newTar({});
+    backup.AddDirRoot(dir(name));
+    assert.strictEqual(backup.WriteTar(dir('backup.tar', 'yesterday')), false);
+    assert.strictEqual(fs.readFileSync(dir('backup.tar'), 'utf8'), 'yesterday');
+  }
+
   const [seen, percents] = [[], []];
   const tar = newTar({ DirPrefix: 'top//', MustNotMatch: '*.tmp' });
   tar.ProgressInfo = (name, value) => name === 'pathInTar' && seen.push(value);

@@ -7,7 +7,7 @@ test('Log collects what a script writes', () => {
   const log = new Log();
   log.Clear('mine');
   log.EnterContext('outer');
-  log.LogInfo('info');
+  log.LogInfo('in\0fo');
   log.LogInt('int', -7);
   log.LogInt64('int64', 2 ** 40);
   log.LogDataMax('max', 'abcdef', 3);
@@ -16,7 +16,7 @@ test('Log collects what a script writes', () => {
   log.LeaveContext();
   assert.ok(log.LastMethodSuccess);
   assert.deepStrictEqual(log.LastErrorText.split(/\r?\n/).map((line) => line.trim()).filter(Boolean),
-    ['mine:', 'outer:', 'info', 'int: -7', 'int64: 1099511627776', 'max: abc...', 'hex: 01FF', 'none: (empty)', '--outer', '--mine']);
+    ['mine:', 'outer:', 'in\\0fo', 'int: -7', 'int64: 1099511627776', 'max: abc...', 'hex: 01FF', 'none: (empty)', '--outer', '--mine']);
 });
 
 test('nobody outside writes a line of the log', () => {

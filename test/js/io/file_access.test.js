@@ -96,6 +96,7 @@ test('replacing respects characters', () => {
     ['utf-8', '\xff\xfe\x01a\x00\x01a\x00', 'a', 'b', 1, '\xff\xfe\x01a\x00\x01b\x00'],
     ['shift_jis', '\x95\\\\\x95\x95\\', '\\', '/', 2, '\x95\\/\x95\x95/'],
     ['utf-8', 'abc', '', 'x', -1, 'abc'],
+    ['utf-9', 'abc', 'a', 'x', -1, 'abc'],
   ];
   for (const [charset, before, find, replacement, ...expected] of cases) {
     const count = files.ReplaceStrings(dir('text', Buffer.from(before, 'latin1')), charset, find, replacement);

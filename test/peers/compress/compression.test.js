@@ -38,6 +38,22 @@ test('names of algorithms, and the one that is not there', () => {
   assert.strictEqual(make('lzw').BeginCompressStringENC('text'), null);
 });
 
+test('pictures and tables of numbers take no more room than with zlib', () => {
+  const kinds = {
+    'few colours': (i) => (i % 1000 - 300 >>> 0 < (i / 1000 | 0) % 50 ? 255 : 0),
+    rings: (i) => Math.hypot(i % 1000 - 500, i / 1000 - 100) / 4,
+    'numbers of four bytes': (i) => (i >> 2) * 3 + (i >> 2) * 7919 % 4 >> 8 * (i & 3),
+  };
+  for (const [kind, byteAt] of Object.entries(kinds)) {
+    const bytes = Buffer.from(Array.from({ length: 300000 }, (_, i) => byteAt(i)));
+    for (const DeflateLevel of [2, 5, 7, 8, 9]) {
+      const { length } = must(make('deflate', { DeflateLevel }), 'CompressBytes', bytes);
+      const theirs = zlib.deflateRawSync(bytes, { level: DeflateLevel }).length;
+      assert.ok(length <= 1.01 * theirs, `${kind}, level ${DeflateLevel}: ${length}, not ${theirs}`);
+    }
+  }
+});
+
 test('pieces after an end or an abort need a new beginning', () => {
   const large = Buffer.alloc(50e6);
   for (const algorithm of ['deflate', 'zlib', 'bz2']) {
