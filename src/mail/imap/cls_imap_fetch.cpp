@@ -597,8 +597,15 @@ bool ClsImap::fetchAttachmentText(ClsEmail& email, int32_t index, const XString&
   }
   if (codePageFromName(charset.getUtf8()) == 0) return refuse("Unrecognized charset.", frame.log);
   DataBuffer bytes;
-  return fetchAttachmentToDb(email, index, bytes, frame) &&
-         (bytes.isEmpty() || out.setFromDbCharset(charset.getUtf8(), bytes, &frame.log));
+  ImapAttachmentInfo info;
+  const auto whole = Ref<ClsEmail>::adopt(ClsEmail::createNew());
+  if (!whole || !getAttachmentInfo(email, index, info, frame.log) || !fetchAttachmentToDb(email, index, bytes, frame))
+    return false;
+  // It is read as in an e-mail that has it.
+  const CritSecExitor lock(whole.get());
+  const uint32_t codePage = uint32_t(codePageFromName(info.charset.c_str()));
+  return whole->getEmail2()->addDataAttachment("text.txt", "text/plain", codePage, bytes, nullptr, frame.log) &&
+         whole->getAttachmentString(0, charset.getUtf8(), false, out, frame.log);
 }
 
 bool ClsImap::FetchAttachment(ClsEmail* email, int32_t index, const XString& saveToPath, ProgressEvent* events) {

@@ -106,13 +106,14 @@ class BodyStructureParser {
     part->m_size.takeSb(size);
     part->m_disposition.takeSb(disposition);
     part->m_contentId.takeSb(id);
-    takeName(dispositionParams, "filename", part->m_filename);
-    takeName(params, "name", part->m_name);
+    takeParameter(dispositionParams, "filename", part->m_filename);
+    takeParameter(params, "name", part->m_name);
+    takeParameter(params, "charset", part->m_charset);
     return ok;
   }
 
-  // Which may come in pieces.
-  static void takeName(const ImapParams& params, const std::string& wanted, StringBuffer& out) {
+  // It may come in pieces.
+  static void takeParameter(const ImapParams& params, const std::string& wanted, StringBuffer& out) {
     for (const auto& [name, value] : params) {
       if (sameNoCase(name, wanted) || beginsNoCase(name, wanted + "*")) out.append(value);
     }
@@ -203,6 +204,7 @@ void ImapMsgSummary::findAttachments(LogBase& log) {
     part->m_isAttachment = true;
     auto* const attachment = new ImapAttachment;
     attachment->m_encoding.setStringSb(part->m_encoding);
+    attachment->m_charset.setStringSb(part->m_charset);
     attachment->m_partNumber.setString(part->m_partNumber.isEmpty() ? "1" : part->m_partNumber.getString());
     file->getPartFilename(attachment->m_filename, log);
     attachment->m_size = part->m_size.intValue();

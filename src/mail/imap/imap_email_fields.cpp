@@ -49,6 +49,8 @@ void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields) {
     fields.add(attachmentField("sz", i), std::to_string(uint32_t(attachment.m_size)));
     fields.add(attachmentField("pt", i), withoutLineEnds(attachment.m_partNumber.view()));
     fields.add(attachmentField("enc", i), withoutLineEnds(attachment.m_encoding.view()));
+    if (!attachment.m_charset.isEmpty())
+      fields.add(attachmentField("cs", i), withoutLineEnds(attachment.m_charset.view()));
   }
   fields.add("qxx-imap-numAttach", std::to_string(count));
 }
@@ -98,6 +100,9 @@ bool getAttachmentInfo(ClsEmail& email, int32_t index, ImapAttachmentInfo& info,
       get("pt", info.partNumber) & get("nm", info.filename) & get("sz", size) & get("enc", info.encoding);
   if (!hasAll) return refuse("The e-mail has no attachment with this index.", log);
   info.size = StringBuffer(size).uintValue();
+  StringBuffer charset;
+  email.getHeaderFieldNoLog(attachmentField("cs", index).c_str(), charset);
+  info.charset = charset.view();
   // It becomes a part of a command.
   return (!info.partNumber.empty() && info.partNumber.find_first_not_of("0123456789.") == std::string::npos) ||
          refuse("The part number of the attachment is invalid.", log);

@@ -30,12 +30,13 @@ bool getPlaceFromEmail(ClsEmail& email, ImapPlace& place, LogBase& log);  // fal
 
 struct ImapAttachmentInfo {
   std::string partNumber, filename, encoding;
+  std::string charset;  // if the sender named one
   uint32_t size = 0;
 };
 bool getAttachmentInfo(ClsEmail& email, int32_t index, ImapAttachmentInfo& info, LogBase& log);
 
 std::string cleanFlagName(std::string_view flag);  // "Seen" of "\Seen"
-// The field of an attachment, which are counted from 0: what is "nm", "sz", "pt" or "enc".
+// The field of an attachment, which are counted from 0: what is "nm", "sz", "pt", "enc" or "cs".
 std::string attachmentField(const char* what, int32_t index);
 
 }  // namespace tolvane

@@ -22,6 +22,7 @@ class ImapMsgPart : public TolvaneObject {
   StringBuffer m_disposition;  // empty for none
   StringBuffer m_filename;     // of the disposition
   StringBuffer m_name;         // of the content type
+  StringBuffer m_charset;
   StringBuffer m_contentId;
   StringBuffer m_encoding;
   StringBuffer m_size;  // decimal, in octets
@@ -29,7 +30,7 @@ class ImapMsgPart : public TolvaneObject {
 
 class ImapAttachment : public TolvaneObject {
  public:
-  StringBuffer m_encoding, m_partNumber;
+  StringBuffer m_encoding, m_partNumber, m_charset;
   StringBuffer m_filename;  // as the e-mail has it
   int32_t m_size = 0;
 };

@@ -105,16 +105,17 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
 test('what is an attachment does not depend on where it is', { skip }, async () => {
   const imap = await login();
   const [text, csv, unnamed] = ['Content-Type: text/plain\r\n\r\nabout it', 'Content-Type: text/csv; name="a.csv"\r\n\r\n1;2', 'Content-Type: application/zip\r\n\r\nPK'];
+  const latin = 'Content-Type: text/plain; charset=iso-8859-1; name="a.txt"\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\ngr=FCn';
   const [pdf, message] = ['Content-Type: application/pdf; name="=?utf-8?Q?gr=C3=BCn?= =?utf-8?Q?.pdf?="\r\n\r\n%PDF', 'Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\nhello'];
   const mixed = (...parts) => `MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\n${part}\r\n`).join('')}--b--\r\n`;
-  const mails = { [mixed(text, csv, pdf)]: ['a.csv 1;2', 'grün.pdf %PDF'], [mixed(text, unnamed)]: ['attachedFile.zip PK'], [mixed(text, message, pdf)]: ['grün.pdf %PDF'] };
+  const mails = { [mixed(text, csv, latin, pdf)]: ['a.csv 1;2', 'a.txt grün', 'grün.pdf %PDF'], [mixed(text, unnamed)]: ['attachedFile.zip PK'], [mixed(text, message, pdf)]: ['grün.pdf %PDF'] };
   for (const mime of Object.keys(mails)) must(imap, 'AppendMime', 'INBOX', mime);
   must(imap, 'SelectMailbox', 'INBOX');
   for (const AutoDownloadAttachments of [true, false]) {
     imap.AutoDownloadAttachments = AutoDownloadAttachments;
     Object.values(mails).forEach((files, k) => {
       const email = must(imap, 'FetchSingle', k + 1, false);
-      const seen = Array.from({ length: imap.GetMailNumAttach(email) }, (_, i) => `${imap.GetMailAttachFilename(email, i)} ${imap.FetchAttachmentBytes(email, i)}`);
+      const seen = Array.from({ length: imap.GetMailNumAttach(email) }, (_, i) => `${imap.GetMailAttachFilename(email, i)} ${imap.FetchAttachmentString(email, i, 'utf-8')}`);
       assert.deepStrictEqual([email.Body.trim(), seen, email.NumAttachedMessages], ['about it', files, k === 2 ? 1 : 0]);
     });
   }
