@@ -66,6 +66,8 @@ const steps = {
   compress: drain('unpacked(s)'),
   encrypt: drain('decrypted(s)'),
   'to a file': drain('copied(s)'),
+  'by a task': drain('ranAsTask(s)'),
+  'by a task, while the script reads': drain('readFromTask(s)', (view) => !view.isLinked),
   'to the script': drain('piped(s)', (view) => !view.isLinked),
   'to another stream': drain('received(s)', undefined, (view) => { view.isLinked = true; }),
   'into nothing': { // what has not arrived has to be set again
@@ -108,6 +110,23 @@ module.exports = {
         const pieces = [stream.ReadNBytes(2)];
         while (!stream.EndOfStream) pieces.push(stream.ReadBytes());
         return require('node:zlib').inflateSync(Buffer.concat(pieces));
+      },
+      async ranAsTask(stream) {
+        stream.SinkFile = sink;
+        const task = stream.RunStreamAsync();
+        await new Promise((done) => task.Run(done));
+        stream.SinkFile = '';
+        return task.GetResultBool() && fs.readFileSync(sink);
+      },
+      async readFromTask(stream) {
+        const codec = new tolvane.Compression();
+        codec.Algorithm = 'zlib';
+        const task = codec.CompressStreamAsync(stream);
+        const end = new Promise((done) => task.Run(done));
+        const pieces = [stream.ReadNBytes(2)];
+        while (!stream.EndOfStream) pieces.push(stream.ReadBytes());
+        await end;
+        return task.GetResultBool() && require('node:zlib').inflateSync(Buffer.concat(pieces));
       },
       received(stream) {
         const reader = new tolvane.Stream();
