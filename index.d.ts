@@ -6404,7 +6404,7 @@ export class QxDateTime extends LoggingObject {
   GetAsRfc822(local: boolean): string | null;
   /** The time such as `2019-03-21T10:15:00Z`. */
   GetAsTimestamp(local: boolean): string | null;
-  /** Seconds since 1970, as a number of 32 bits. */
+  /** Seconds since 1970. */
   GetAsUnixTime(local: boolean): number;
   /** Seconds since 1970. */
   GetAsUnixTime64(local: boolean): number;

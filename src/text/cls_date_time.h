@@ -33,8 +33,8 @@ class ClsDateTime : public ClsBase {
   bool GetAsRfc822(bool local, XString& out);
   /// The time such as `2019-03-21T10:15:00Z`.
   bool GetAsTimestamp(bool local, XString& out);
-  /// Seconds since 1970, as a number of 32 bits.
-  int32_t GetAsUnixTime(bool local) { return static_cast<int32_t>(GetAsUnixTime64(local)); }
+  /// Seconds since 1970.
+  int64_t GetAsUnixTime(bool local) { return GetAsUnixTime64(local); }
   /// Seconds since 1970.
   int64_t GetAsUnixTime64(bool local);
   /// Seconds since 1970, as text.

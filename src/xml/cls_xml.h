@@ -57,7 +57,7 @@ class ClsXml : public ClsBase {
   void get_Content(XString& out);
   void put_Content(const XString& content);
   /// The text of the element as a number.
-  int32_t get_ContentInt();
+  int64_t get_ContentInt();
   void put_ContentInt(int32_t value);
   /// Whether the content could be base64.
   bool get_IsBase64();
@@ -225,7 +225,7 @@ class ClsXml : public ClsBase {
   /// The tag of a child by its index.
   bool GetChildTagByIndex(int32_t index, XString& out);
   /// The content of the child at a path, as a number.
-  int32_t GetChildIntValue(const XString& path);
+  int64_t GetChildIntValue(const XString& path);
   /// The content of the child at a path, as true or false.
   bool GetChildBoolValue(const XString& path);
   /// The content of the first element with this tag, here or deeper.
@@ -268,7 +268,7 @@ class ClsXml : public ClsBase {
   int32_t numChildrenHavingTag(const char* parentAndKey);
   const char* getChildTagByIndex(int32_t index);
   bool getChildContent(const char* path, StringBuffer& out, bool append = false);
-  int32_t getChildIntValue(const char* path);
+  int64_t getChildIntValue(const char* path);
   bool getChildBoolValue(const char* path);
   void accumulateTagContent(const char* tag, const char* skipTags, StringBuffer& out);
 
@@ -277,13 +277,13 @@ class ClsXml : public ClsBase {
   /// The value of an attribute.
   bool GetAttrValue(const XString& name, XString& out);
   /// The value of an attribute, as a number.
-  int32_t GetAttrValueInt(const XString& name);
+  int64_t GetAttrValueInt(const XString& name);
   /// The name of an attribute by its index.
   bool GetAttributeName(int32_t index, XString& out);
   /// The value of an attribute by its index.
   bool GetAttributeValue(int32_t index, XString& out);
   /// The value of an attribute by its index, as a number.
-  int32_t GetAttributeValueInt(int32_t index);
+  int64_t GetAttributeValueInt(int32_t index);
   /// An attribute of the child at a path.
   bool GetChildAttrValue(const XString& path, const XString& name, XString& out);
   /// Whether there is such an attribute.
@@ -314,7 +314,7 @@ class ClsXml : public ClsBase {
   int32_t PruneAttribute(const XString& name);
 
   bool getAttrValue(const char* name, StringBuffer& out);
-  int32_t getAttrValueInt(const char* name);
+  int64_t getAttrValueInt(const char* name);
   bool getAttributeName(int32_t index, StringBuffer& out);
   bool getAttributeValue(int32_t index, StringBuffer& out);
   bool getChildAttrValue(const char* key, const char* name, StringBuffer& out);

@@ -6,7 +6,7 @@ namespace tolvane {
 
 using xml::orEmpty;
 
-static int32_t intValueOf(const std::optional<XmlAttribute>& attribute) {
+static int64_t intValueOf(const std::optional<XmlAttribute>& attribute) {
   return attribute ? xml::intValueOf(attribute->stored.data()) : 0;
 }
 
@@ -22,11 +22,11 @@ bool ClsXml::GetAttrValue(const XString& name, XString& out) {
   return m_node->attributes().getValue(trimmedView(name.view()), out.getUtf8Sb_rw());
 }
 
-int32_t ClsXml::getAttrValueInt(const char* name) {
+int64_t ClsXml::getAttrValueInt(const char* name) {
   return intValueOf(Lock(*this)->attributes().find(trimmedView(orEmpty(name))));
 }
 
-int32_t ClsXml::GetAttrValueInt(const XString& name) {
+int64_t ClsXml::GetAttrValueInt(const XString& name) {
   const XmlFrame frame(*this, "GetAttrValueInt");
   return getAttrValueInt(name.getUtf8());
 }
@@ -56,7 +56,7 @@ bool ClsXml::GetAttributeValue(int32_t index, XString& out) {
   return getAttributeValue(index, out.getUtf8Sb_rw());
 }
 
-int32_t ClsXml::GetAttributeValueInt(int32_t index) {
+int64_t ClsXml::GetAttributeValueInt(int32_t index) {
   const XmlFrame frame(*this, "GetAttributeValueInt");
   return intValueOf(m_node->attributes().at(index));
 }
@@ -125,8 +125,9 @@ void ClsXml::AddOrUpdateAttributeI(const XString& name, int32_t value) {
 
 void ClsXml::AddToAttribute(const XString& name, int32_t amount) {
   const XmlFrame frame(*this, "AddToAttribute");
-  const int64_t sum = int64_t(intValueOf(m_node->attributes().find(name.view()))) + amount;
-  addOrUpdate(m_node->attributes(), name.view(), std::to_string(int32_t(sum)));
+  StringBuffer number;
+  m_node->attributes().getValue(name.view(), number);
+  addOrUpdate(m_node->attributes(), name.view(), sumOf(number, amount));
 }
 
 // ---- Updating ----

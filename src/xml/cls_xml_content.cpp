@@ -52,23 +52,26 @@ void ClsXml::UpdateChildContentInt(const XString& path, int32_t value) {
 
 // ---- Counters and sums ----
 
-// "12.50" and 1 give "13.50": the decimals stay.
-static void addTo(TreeNode& node, int32_t amount) {
-  constexpr size_t kMostDigits = 18;
-  StringBuffer text;
-  node.copyDecodedContent(text);
-  std::string digits(trimmedView(text.view()));
+std::string sumOf(const StringBuffer& number, int32_t amount) {
+  constexpr size_t kMostDigits = 18, kMostDecimals = 9;
+  std::string digits(trimmedView(number.view()));
   const size_t point = digits.find('.');
   const size_t decimals = point == digits.npos ? 0 : digits.size() - point - 1;
-  const bool isDecimal =
-      decimals > 0 && digits.size() <= kMostDigits && digits.find_first_not_of("-0123456789.") == digits.npos;
-  if (!isDecimal) return node.setContent(std::to_string(parseInt64(text.getString()) + amount));
+  const bool isDecimal = decimals > 0 && decimals <= kMostDecimals && digits.size() <= kMostDigits &&
+                         digits.find_first_not_of("-0123456789.") == digits.npos;
+  if (!isDecimal) return std::to_string(wholePartOf(number.getString()) + amount);
   int64_t one = 1;
   for (size_t i = 0; i < decimals; ++i) one *= 10;
   const int64_t sum = parseInt64(digits.erase(point, 1).c_str()) + amount * one;
   std::string result = std::to_string(std::abs(sum));
   if (result.size() <= decimals) result.insert(0, decimals + 1 - result.size(), '0');
-  node.setContent((sum < 0 ? "-" : "") + result.insert(result.size() - decimals, 1, '.'));
+  return (sum < 0 ? "-" : "") + result.insert(result.size() - decimals, 1, '.');
+}
+
+static void addTo(TreeNode& node, int32_t amount) {
+  StringBuffer number;
+  node.copyDecodedContent(number);
+  node.setContent(sumOf(number, amount));
 }
 
 void ClsXml::AddToContent(int32_t amount) {

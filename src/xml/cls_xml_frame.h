@@ -43,4 +43,7 @@ struct ClsXml::ParentAndKey {
   std::string_view key;
 };
 
+// "12.50" and 1 give "13.50": the decimals stay.
+std::string sumOf(const StringBuffer& number, int32_t amount);
+
 }  // namespace tolvane

@@ -21,7 +21,7 @@ void ClsXml::get_Content(XString& out) { getContentSb(out.getUtf8Sb_rw()); }
 
 void ClsXml::put_Content(const XString& content) { setContentUtf8(content.getUtf8()); }
 
-int32_t ClsXml::get_ContentInt() { return Lock(*this)->getContentInt(); }
+int64_t ClsXml::get_ContentInt() { return Lock(*this)->getContentInt(); }
 
 void ClsXml::put_ContentInt(int32_t value) { Lock(*this)->setContentInt(value); }
 

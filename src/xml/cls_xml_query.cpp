@@ -87,13 +87,13 @@ bool ClsXml::GetChildContentSb(const XString& path, ClsStringBuilder* out) {
   return getChildContent(path.getUtf8(), content) && out->appendUtf8(content.view());
 }
 
-int32_t ClsXml::getChildIntValue(const char* path) {
+int64_t ClsXml::getChildIntValue(const char* path) {
   const Lock lock(*this);
   const TreeNode* node = atPath(orEmpty(path));
   return node ? node->getContentInt() : 0;
 }
 
-int32_t ClsXml::GetChildIntValue(const XString& path) {
+int64_t ClsXml::GetChildIntValue(const XString& path) {
   const XmlFrame frame(*this, "GetChildIntValue");
   return getChildIntValue(path.getUtf8());
 }

@@ -10,6 +10,7 @@
 #include "core/classes/cls_string_table.h"
 #include "core/lists/arrays.h"
 #include "core/string/cstring.h"
+#include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 
@@ -77,10 +78,10 @@ bool ClsHashtable::ContainsIntKey(int32_t key) {
   return m_map && m_map->contains(std::to_string(key).c_str());
 }
 
-int32_t ClsHashtable::LookupInt(const XString& key) {
+int64_t ClsHashtable::LookupInt(const XString& key) {
   const CritSecExitor lock(this);
   StringBuffer value;
-  return m_map && m_map->lookupString(key.getUtf8(), value) ? value.intValue() : 0;
+  return m_map && m_map->lookupString(key.getUtf8(), value) ? wholePartOf(value.getString()) : 0;
 }
 
 bool ClsHashtable::LookupStr(const XString& key, XString& out) {

@@ -27,7 +27,7 @@ class ClsHashtable : public ClsBase {
   /// Whether there is this number as a key.
   bool ContainsIntKey(int32_t key);
   /// The number under a key.
-  int32_t LookupInt(const XString& key);
+  int64_t LookupInt(const XString& key);
   /// The text under a key.
   bool LookupStr(const XString& key, XString& out);
   /// Removes a key.

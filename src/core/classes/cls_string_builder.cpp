@@ -5,6 +5,7 @@
 
 #include "core/string/fields.h"
 #include "core/string/finder.h"
+#include "core/string/number_text.h"
 #include "text/letters.h"
 
 namespace tolvane {
@@ -63,9 +64,9 @@ bool ClsStringBuilder::edit(void (XString::*operation)()) {
   });
 }
 
-int32_t ClsStringBuilder::get_IntValue() {
+int64_t ClsStringBuilder::get_IntValue() {
   const CritSecExitor lock(this);
-  return wholeText().intValue();
+  return wholePartOf(wholeText().getUtf8());
 }
 
 void ClsStringBuilder::put_IntValue(int32_t value) {

@@ -19,7 +19,7 @@ class ClsStringBuilder : public ClsBase {
   static ClsStringBuilder* createNew();  // null when memory runs out
 
   /// The number that the text begins with. Setting it replaces the text.
-  int32_t get_IntValue();
+  int64_t get_IntValue();
   void put_IntValue(int32_t value);
   /// Whether the text could be base64.
   bool get_IsBase64();

@@ -5,6 +5,7 @@
 #include "core/call/light_frame.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/lists/hash_map.h"
+#include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 #include "text/letters.h"
 
@@ -36,9 +37,9 @@ int32_t ClsStringTable::FindSubstring(int32_t startIndex, const XString& text, b
   return m_table.findSubstring(startIndex, text.getUtf8(), caseSensitive);
 }
 
-int32_t ClsStringTable::IntAt(int32_t index) {
+int64_t ClsStringTable::IntAt(int32_t index) {
   StringBuffer entry;
-  return m_table.getStringAt(index, entry) ? entry.intValue() : -1;
+  return m_table.getStringAt(index, entry) ? wholePartOf(entry.getString()) : -1;
 }
 
 bool ClsStringTable::StringAt(int32_t index, XString& out) { return m_table.getStringAt(index, out.getUtf8Sb_rw()); }

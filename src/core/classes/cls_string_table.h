@@ -34,7 +34,7 @@ class ClsStringTable : public ClsBase {
   /// The index of the first text that contains another one, from an index on; -1: none.
   int32_t FindSubstring(int32_t startIndex, const XString& text, bool caseSensitive);
   /// The number in a text; -1 when there is no such index.
-  int32_t IntAt(int32_t index);
+  int64_t IntAt(int32_t index);
   /// A text by its index.
   bool StringAt(int32_t index, XString& out);
   /// Writes all texts to a file, one a line, with CR LF or LF behind each.

@@ -114,7 +114,7 @@ bool _qxStringTable::saveToFile(const char* charset, bool crlf, const XString& p
   // All of it is converted first, so that a letter that the charset lacks leaves the old file alone.
   EncodingConvert converter;
   DataBuffer lineEnd, bytes;
-  const std::string_view usual = crlf ? "\r\n" : "\n";
+  const std::string_view usual = crlf ? "\r\n" : "\n";  // which every charset has
   converter
       .EncConvert(CodePage::utf8, isWide(codePage) ? codePage : CodePage::utf8, usual.data(), usual.size(), lineEnd,
                   log)

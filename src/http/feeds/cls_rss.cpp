@@ -66,7 +66,7 @@ bool ClsRss::GetString(const XString& tag, XString& out) {
   return true;
 }
 
-int32_t ClsRss::GetInt(const XString& tag) {
+int64_t ClsRss::GetInt(const XString& tag) {
   const LightFrame frame(*this, "GetInt");
   return m_element->getChildIntValue(tag.getUtf8());
 }

@@ -46,7 +46,7 @@ class ClsRss : public _clsHttp {
   /// The text of the first child with that tag.
   bool GetString(const XString& tag, XString& out);
   /// The number in the first child with that tag, or 0.
-  int32_t GetInt(const XString& tag);
+  int64_t GetInt(const XString& tag);
   /// The date in the first child with that tag.
   bool GetDateStr(const XString& tag, XString& out);
   /// An attribute of the first child with that tag.

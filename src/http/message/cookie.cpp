@@ -213,7 +213,7 @@ void _qxCookieJar::buildCookieHeader(string_view host, bool tls, const char* pat
     LogNull quiet;
     StringBuffer value(cookie->m_value.view());
     value.setSecureFlag(true);
-    value.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet).anyway();
+    value.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet).anyway();  // as it came
     out.appendSb(value);
   }
 }

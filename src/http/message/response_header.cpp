@@ -190,7 +190,7 @@ void HttpResponseHeader::restoreBytes(std::string& text) const {
   if (!m_isLatin1) return;
   LogNull quiet;
   StringBuffer bytes(text);
-  bytes.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet).anyway();
+  bytes.convertEncoding(CodePage::utf8, kLatin1CodePage, quiet).anyway();  // as it came
   text = bytes.view();
 }
 

@@ -222,9 +222,9 @@ class MhtmlUnpack::Unpacking {
     DataBuffer changed;
     if (hasReferences || codePage) {
       const std::string text = hasReferences ? withNewReferences(body, &Names::inPart) : std::string(body);
-      EncodingConvert()
-          .EncConvert(codePage ? CodePage::utf8 : 0, codePage, text.data(), text.size(), changed, m_log)
-          .anyway();
+      EncodingConvert converter;
+      converter.writeReferences();  // for new names of files; the text itself came in this charset
+      converter.EncConvert(codePage ? CodePage::utf8 : 0, codePage, text.data(), text.size(), changed, m_log).anyway();
     }
     return (FileSys::ensureFileUtf8(path.c_str(), m_log) &&
             FileSys::writeFileDb(path.c_str(), changed.isEmpty() ? part.getBodyRef() : changed, &m_log)) ||

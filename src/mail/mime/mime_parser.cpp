@@ -221,7 +221,7 @@ void MimeMessage2::Parser::parseBody(MimeMessage2& part, const Text& body) {
     const std::string withBlank = boundary.substr(0, at + 13) + ' ' + boundary.substr(at + 13);
     if (cutIntoParts(part, body, withBlank)) return part.setBoundary(withBlank.c_str(), m_log);
   }
-  // The header was converted to UTF-8, the lines were not.
+  // The header was converted to UTF-8, the lines were not. The boundary gets back the letters that it had there.
   if (!is7bit(boundary.data(), boundary.size())) {
     DataBuffer original;
     EncodingConvert()

@@ -30,7 +30,7 @@ bool sendWakeOnLan(const XString& macHex, int port, const XString& broadcastIp, 
     return refuse("MAC address must be 6 bytes in length", "macAddrHex", macHex, log);
   password.setSecureFlag(true);
   packet.setSecureFlag(true);
-  password.appendEncoded(passwordHex.getUtf8(), "hex").anyway();
+  password.appendEncoded(passwordHex.getUtf8(), "hex").anyway();  // half of one has another size
   if (const uint32_t n = password.getSize(); n != 4 && n != 6 && !passwordHex.isEmpty())
     return refuse("The SecureOn password for the Wake-on-LAN should be 0, 4, or 6 bytes.", "passwordLen", n, log);
   packet.appendCharN(0xFF, 6);

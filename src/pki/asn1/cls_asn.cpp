@@ -337,7 +337,7 @@ bool ClsAsn::LoadEncoded(const XString& encoded, const XString& encoding) {
   MethodFrame frame(*this, "LoadEncoded");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes der;
-  _clsEncode(encoding).decodeBinary(encoded, der, false, frame.log).anyway();
+  _clsEncode(encoding).decodeBinary(encoded, der, false, frame.log).anyway();  // load() refuses what is no ASN.1
   return frame.done(load(der, frame.log));
 }
 

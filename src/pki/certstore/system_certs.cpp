@@ -142,7 +142,7 @@ Certificate* SystemCerts::findByKeyId(std::string_view keyId, LogBase& log) {
 
 Certificate* SystemCerts::findBySubjectKeyId(const char* keyId, LogBase& log) {
   DataBuffer bytes;
-  bytes.appendEncoded(keyId, "base64").anyway();
+  bytes.appendEncoded(keyId, "base64").anyway();  // no certificate has half of an identifier
   const CritSecExitor lock(this);
   return findByKeyId(bytes.view(), log);
 }

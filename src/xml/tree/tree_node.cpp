@@ -38,8 +38,8 @@ bool TreeNode::copyDecodedContent(StringBuffer& out) const {
   return m_isCdata ? out.append(storedContent()) : xml::appendDecoded(storedContent(), out);
 }
 
-int32_t TreeNode::getContentInt() const {
-  return m_isCdata ? parseDecimalInt(m_content.data()) : xml::intValueOf(m_content.data());
+int64_t TreeNode::getContentInt() const {
+  return m_isCdata ? wholePartOf(m_content.data()) : xml::intValueOf(m_content.data());
 }
 
 // A document may write one text in several ways, so these two compare what the content stands for.

@@ -60,7 +60,7 @@ class TreeNode {
   bool hasContent() const { return !m_content.isEmpty(); }
   std::string_view storedContent() const { return m_content.view(); }  // a NUL follows
   bool copyDecodedContent(StringBuffer& out) const;                    // appends
-  int32_t getContentInt() const;
+  int64_t getContentInt() const;
   bool contentEquals(std::string_view text) const;
   bool contentMatches(const char* pattern, bool caseSensitive) const;  // never without content
   void setContent(std::string_view text);

@@ -152,11 +152,11 @@ size_t decodeEntities(char* text, size_t size) { return decode(text, size, entit
 
 size_t decodeEntitiesAndNumbers(char* text, size_t size) { return decode(text, size, entityOrNumberAt); }
 
-int32_t intValueOf(const char* stored) {
-  if (!std::strchr(stored, '&')) return parseDecimalInt(stored);
+int64_t intValueOf(const char* stored) {
+  if (!std::strchr(stored, '&')) return wholePartOf(stored);
   std::string text(stored);
   text.resize(decodeEntitiesAndNumbers(text.data(), text.size()));
-  return parseDecimalInt(text.c_str());
+  return wholePartOf(text.c_str());
 }
 
 bool appendDecoded(std::string_view stored, StringBuffer& out) {

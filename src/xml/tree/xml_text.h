@@ -119,7 +119,7 @@ void appendEscaped(std::string_view text, std::string_view specials, XmlText& ou
 // they are, but for those to ASCII, with which a signed "1234" could be passed off as "12&#51;4".
 size_t decodeEntities(char* text, size_t size);
 size_t decodeEntitiesAndNumbers(char* text, size_t size);
-int32_t intValueOf(const char* stored);  // with all its references resolved
+int64_t intValueOf(const char* stored);  // with all its references resolved
 bool appendDecoded(std::string_view stored, StringBuffer& out);
 // The stored text itself when it holds no entity, and otherwise its decoded copy in `scratch`.
 std::string_view decoded(std::string_view stored, std::string& scratch);

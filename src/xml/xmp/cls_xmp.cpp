@@ -79,6 +79,21 @@ TreeNode* membersOf(TreeNode& structure) {
   return wrapped ? structure.getFirstChild() : &structure;
 }
 
+// Members can also be attributes: <a:Address a:city="Bonn"/>.
+bool isMember(const XmlAttribute& attribute) {
+  const std::string_view prefix = attribute.name.substr(0, attribute.name.find(':'));
+  return prefix.size() < attribute.name.size() && prefix != "rdf" && prefix != "xml" && prefix != "xmlns";
+}
+
+// An element with such members can have no others.
+bool hasOnlyAttributes(const TreeNode& members) {
+  if (members.getFirstChild()) return false;
+  for (const XmlAttribute& attribute : members.attributes()) {
+    if (isMember(attribute)) return true;
+  }
+  return false;
+}
+
 ClsStringArray* listChildren(const TreeNode* parent, auto describe) {
   ClsStringArray* const list = parent ? ClsStringArray::createNew() : nullptr;
   for (const TreeNode* child = list ? parent->getFirstChild() : nullptr; child; child = child->getNextSibling()) {
@@ -300,9 +315,9 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
   TreeNode* const description = uri.empty() ? nullptr : document.findOrAddDescription(structName);
   if (!description) return false;
 
-  TreeNode* structure = description->findChildWithTag(structName.view());
-  if (!structure) {
-    structure = description->appendNewChild(structName.view());
+  TreeNode* const structure = findOrAddChild(*description, structName.view());
+  if (!structure->getFirstChild() && !hasOnlyAttributes(*structure) &&
+      !structure->attributes().hasAttribute("rdf:parseType")) {
     if (m_structInnerDescrip) {
       structure->appendNewChild(kDescription);
     } else {
@@ -310,7 +325,12 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
     }
   }
   if (!description->attributes().hasAttribute(declaration)) description->attributes().addAttribute(declaration, uri);
-  findOrAddChild(*membersOf(*structure), propName.view())->setContent(value.view());
+  TreeNode* const members = membersOf(*structure);
+  if (members->attributes().hasAttribute(propName.view()) || hasOnlyAttributes(*members)) {
+    members->attributes().updateAttribute(propName.view(), value.view());
+  } else {
+    findOrAddChild(*members, propName.view())->setContent(value.view());
+  }
   return frame.done(true);
 }
 
@@ -355,8 +375,9 @@ bool ClsXmp::GetStructValue(ClsXml* xml, const XString& structName, const XStrin
   frame.log.LogDataX("structName", structName);
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
-  const TreeNode* const member = document.child(document.members(structName, "Struct does not exist."), propName,
-                                                "The struct has no such member.");
+  TreeNode* const members = document.members(structName, "Struct does not exist.");
+  if (members && members->attributes().getValue(propName.view(), out.getUtf8Sb_rw())) return frame.done(true);
+  const TreeNode* const member = document.child(members, propName, "The struct has no such member.");
   return frame.done(member && member->copyDecodedContent(out.getUtf8Sb_rw()));
 }
 
@@ -364,8 +385,14 @@ ClsStringArray* ClsXmp::GetStructPropNames(ClsXml* xml, const XString& structNam
   MethodFrame frame(*this, "GetStructPropNames");
   frame.log.LogDataX("structName", structName);
   const Document document(*this, xml);
-  return frame.done(listChildren(document.members(structName, "struct does not exist."),
-                                 [](const TreeNode& member, StringBuffer& text) { text.setString(member.getTag()); }));
+  const TreeNode* const members = document.members(structName, "struct does not exist.");
+  ClsStringArray* const names =
+      listChildren(members, [](const TreeNode& member, StringBuffer& text) { text.setString(member.getTag()); });
+  if (!names) return nullptr;
+  for (const XmlAttribute& attribute : members->attributes()) {
+    if (isMember(attribute)) names->appendUtf8(attribute.name);
+  }
+  return frame.done(names);
 }
 
 ClsXml* ClsXmp::GetProperty(ClsXml* xml, const XString& propName) {
@@ -405,8 +432,10 @@ bool ClsXmp::RemoveStructProp(ClsXml* xml, const XString& structName, const XStr
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
   TreeNode* const members = document.members(structName, "struct not found.");
-  if (members) members->removeChildren(withTag(propName.view()));
-  return frame.done(members != nullptr);
+  if (!members) return false;
+  members->removeChildren(withTag(propName.view()));
+  members->attributes().removeAttribute(propName.view());
+  return frame.done(true);
 }
 
 }  // namespace tolvane

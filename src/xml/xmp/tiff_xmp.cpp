@@ -50,7 +50,7 @@ class TiffFile {
   bool write(XmpPackets packets, std::string& out) {
     if (directories.empty()) return refuse("The TIFF file has no directory with entries.", m_log);
     const std::vector<Directory> wanted = distribute(packets);
-    if (wanted.back().packets.size() > kMaxPacketsInDirectory)
+    if (wanted[0].packets.size() > kMaxPacketsInDirectory)
       return refuse("Too many XMP packets for a TIFF file.", m_log);
     out = m_file;
     if (std::ranges::equal(wanted, directories, {}, &Directory::packets, &Directory::packets)) return true;
@@ -94,15 +94,15 @@ class TiffFile {
     return true;
   }
 
-  // The packets that stay fill the places of the old ones in order; the last directory takes what is left.
+  // The packets that stay fill the places of the old ones in order. What is left goes where readers look first.
   std::vector<Directory> distribute(XmpPackets packets) const {
     std::vector<Directory> wanted;
     for (const Directory& old : directories) wanted.push_back({old.whole});
     size_t i = 0;
     for (const auto& packet : packets) {
       if (!packet) continue;
-      while (i + 1 < wanted.size() && wanted[i].packets.size() == directories[i].packets.size()) i++;
-      wanted[i].packets.push_back(*packet);
+      while (i < wanted.size() && wanted[i].packets.size() == directories[i].packets.size()) i++;
+      wanted[i < wanted.size() ? i : 0].packets.push_back(*packet);
     }
     return wanted;
   }

@@ -77,6 +77,27 @@ test('a text without an element does not load; the flags outlast a load', () => 
   assert.deepStrictEqual([xml.GetXml(), old.Tag, xml.TreeId > old.TreeId], ['<new><b/></new>', 'kept', true]);
 });
 
+test('an element that moves to another document keeps its namespaces', () => {
+  const from = () => load('<r xmlns="urn:d" xmlns:p="urn:p" xmlns:q="urn:q"><p:c t="q:x"><e/></p:c><p:d/></r>');
+  for (const [to, index, moved] of [
+    ['<s/>', 0, '<s><p:c t="q:x" xmlns="urn:d" xmlns:p="urn:p" xmlns:q="urn:q"><e/></p:c></s>'],
+    ['<s xmlns:p="urn:p"/>', 1, '<s xmlns:p="urn:p"><p:d/></s>'],
+    ['<s xmlns:p="urn:other"/>', 1, '<s xmlns:p="urn:other"><p:d xmlns:p="urn:p"/></s>'],
+  ]) {
+    const xml = load(to);
+    must(xml, 'AddChildTree', from().GetChild(index));
+    equal(xml.GetXml(), moved);
+  }
+});
+
+test('numbers in texts', () => {
+  const xml = load('<a n="4294967297" x="12.50"><b>1711872900000</b><c>12.50</c><d>-0.5</d></a>');
+  xml.AddToAttribute('x', 1);
+  for (const [name, amount] of [['b', 1], ['c', 1], ['d', 1]]) xml.AddToChildContent(name, amount);
+  assert.deepStrictEqual([xml.GetAttrValueInt('n'), xml.GetChildIntValue('b'), xml.GetAttrValue('x')], [4294967297, 1711872900001, '13.50']);
+  assert.deepStrictEqual(['c', 'd'].map((name) => xml.GetChildContent(name)), ['13.50', '0.5']);
+});
+
 test('files and bytes come in the declared encoding', () => {
   for (const [charset, bom, begins] of [['utf-16', true, 'fffe3c00'], ['utf-8', true, 'efbbbf3c'], ['iso-8859-1', false, '3c3f786d']]) {
     const xml = load('<a b="ü">é</a>');

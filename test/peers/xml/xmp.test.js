@@ -38,6 +38,7 @@ for (const name of ['grey.jpg', 'two-pages.tif']) {
     assert.deepStrictEqual(tagsOf(file, '-XMP:all'), {
       Subject: ['sea', 'a < b', 'Grüße'], Rating: 4, RawFileName: 'a.raw', DerivedFrom: { DocumentID: 'first' }, Mood: 'calm',
     });
+    if (name.endsWith('.tif')) assert.ok(run('exiftool', ['-U', '-b', '-IFD0:ApplicationNotes', file]).includes('a.raw')); // where others look
     const { size } = fs.statSync(file);
     assert.ok(xmp.AddSimpleInt(xml, 'xmp:Rating', 5) && xmp.SaveAppFile(file));
     assert.strictEqual(fs.statSync(file).size, size);
@@ -97,6 +98,21 @@ test('properties that stand as attributes, in a packet without x:xmpmeta', () =>
   const xml = xmp.GetEmbedded(0);
   assert.ok(xmp.GetSimpleStr(xml, 'xmp:Rating') === '3' && xmp.RemoveSimple(xml, 'xmp:Label') && xmp.SaveAppFile(file));
   assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 3 });
+});
+
+test('structures whose members stand as attributes', () => {
+  const packet = '<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""' +
+    ' xmlns:xmpMM="http://ns.adobe.com/xap/1.0/mm/" xmlns:stRef="http://ns.adobe.com/xap/1.0/sType/ResourceRef#">' +
+    '<xmpMM:DerivedFrom stRef:documentID="first" stRef:instanceID="secret"/></rdf:Description></rdf:RDF></x:xmpmeta>';
+  const file = copyOf('grey.jpg', `-XMP<=${dir('old.xmp', packet)}`);
+  const xmp = loaded(file);
+  const xml = xmp.GetEmbedded(0);
+  const name = 'xmpMM:DerivedFrom';
+  assert.deepStrictEqual(listOf(xmp.GetStructPropNames(xml, name)), ['stRef:documentID', 'stRef:instanceID']);
+  assert.strictEqual(xmp.GetStructValue(xml, name, 'stRef:documentID'), 'first');
+  assert.ok(xmp.AddStructProp(xml, name, 'stRef:documentID', 'second') && xmp.AddStructProp(xml, name, 'stRef:manager', 'Ann'));
+  assert.ok(xmp.RemoveStructProp(xml, name, 'stRef:instanceID') && xmp.SaveAppFile(file));
+  assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { DerivedFrom: { DocumentID: 'second', Manager: 'Ann' } });
 });
 
 test('a malformed name of a property changes nothing', () => {
