@@ -7,8 +7,8 @@ const { Imap, MessageSet } = require('../..');
 const { literal } = require('./machine');
 const { openMailboxes } = require('./mailboxes');
 
-// The view: for each mailbox { subject: flags }; the user and mailbox of the session; the e-mails that the script holds;
-// whether commands may fail now, and what they have left unsure.
+// The view: for each mailbox { subject: flags }; the user and mailbox of the session, and what came there since; the
+// e-mails that the script holds; whether commands may fail now, and what they have left unsure.
 const boxes = { joe: ['INBOX', 'Archive'], ann: ['Inbox'] };
 const own = [...boxes.joe, ...boxes.ann]; // where mail comes
 const all = [...own, 'Copies'];
@@ -52,7 +52,7 @@ const withHeld = (text, change, { anywhere = false, here = true, when = () => tr
 const flagged = (flag) => (view, box, subject, isUnsure, flags) => {
   if (isUnsure) return unsure(view, box, subject);
   view.mails[box][subject] = addFlag(view.mails[box][subject], flag);
-  flags.push(flag);
+  if (!flags.includes(flag)) flags.push(flag);
 };
 // The flags go along that the e-mail knew of.
 const filed = (to) => (view, box, subject, isUnsure, flags) => {
@@ -66,8 +66,24 @@ const steps = {
     weight: 2,
     make(random) {
       const [box, subject] = [random.pick(['INBOX', ...own]), `m${++count}`];
-      return { text: `other.deliver(${literal(box)}, ${literal(subject)})`, then: (view) => { view.mails[box][subject] = []; } };
+      return { text: `other.deliver(${literal(box)}, ${literal(subject)})`, then: (view) => {
+        view.mails[box][subject] = [];
+        if (view.selected === box) view.news.push(subject);
+      } };
     },
+  },
+  'is there new mail?': {
+    weight: 2,
+    when: (view) => view.selected,
+    make: () => ({
+      text: 'newMail()',
+      then(view, found) {
+        const expected = view.news.filter((subject) => subject in view.mails[view.selected]);
+        if (!found || (view.trouble && found.includes(undefined))) return void (view.trouble ? view.selected = null : view.fault ??= 'refused');
+        if (!isDeepStrictEqual(found, expected)) view.fault ??= 'other new mail than has come';
+        view.news = [];
+      },
+    }),
   },
   'another removes it': others('remove', (mails, subject) => { delete mails[subject]; }),
   'another flags it': others('flag', (mails, subject) => { mails[subject] = addFlag(mails[subject], '\\Flagged'); }),
@@ -80,6 +96,7 @@ const steps = {
         then(now, done) {
           if (!done && !now.trouble) now.fault ??= 'not selected';
           now.selected = done === true ? box : null;
+          now.news = [];
         },
       };
     },
@@ -152,7 +169,7 @@ const steps = {
   'connect again': {
     make(random) {
       const user = random.pick(['joe', 'ann']);
-      return { text: `between.spoil().then(() => ${connect(user)})`, then: (view) => Object.assign(view, { user, selected: null, trouble: false }) };
+      return { text: `between.spoil().then(() => ${connect(user)})`, then: (view) => Object.assign(view, { user, selected: null, news: [], trouble: false }) };
     },
   },
   'the next command fails': {
@@ -202,6 +219,10 @@ module.exports = {
           for (let k = 0; k < (bundle?.MessageCount ?? 0); ++k) if (bundle.GetEmail(k).Subject === subject) return keep(bundle.GetEmail(k), subject);
           return false;
         },
+        newMail() {
+          const uids = i.CheckForNewEmail();
+          return uids && Array.from({ length: uids.Count }, (_, k) => i.FetchSingleHeader(uids.GetId(k), true)?.Subject);
+        },
         fileOf: (k) => i.FetchAttachmentString(held[k], 0, 'utf-8') === `file of ${held[k].Subject}`,
         uidsOf(subjects) {
           const uids = Object.assign(new MessageSet(), { HasUids: true });
@@ -211,7 +232,7 @@ module.exports = {
       },
       view: {
         mails: Object.fromEntries(all.map((box) => [box, Object.fromEntries(atFirst[box].map((subject) => [subject, []]))])),
-        user: 'joe', selected: 'INBOX', held: [], trouble: false, unsure: new Set(),
+        user: 'joe', selected: 'INBOX', news: [], held: [], trouble: false, unsure: new Set(),
       },
       end: () => i.Disconnect() && ann.Disconnect(),
     };
