@@ -69,7 +69,7 @@ bool ClsMailMan::sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketPara
     const bool sent = m_smtp.sendSmtpEmail(send, sp, log);
     const size_t numRefused = send.rejected.size();
     std::ranges::move(send.rejected, std::back_inserter(m_badAddresses));
-    if (sent) std::ranges::move(send.accepted, std::back_inserter(m_sentToAddresses));
+    if (sent && !send.verifyOnly) std::ranges::move(send.accepted, std::back_inserter(m_sentToAddresses));
     send.rejected.clear();
     send.accepted.clear();
     if (sent && send.postponed.empty()) return true;
@@ -90,7 +90,7 @@ bool ClsMailMan::sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketPara
     const std::unordered_set<std::string_view> refused(m_badAddresses.end() - ptrdiff_t(numRefused),
                                                        m_badAddresses.end());
     std::erase_if(send.recipients, [&](const std::string& address) { return refused.contains(address); });
-    if (send.recipients.empty()) return !m_sentToAddresses.empty();
+    if (send.recipients.empty()) return send.verifyOnly || !m_sentToAddresses.empty();
     log.LogInfo("Reconnecting to the SMTP server and retrying...");
     m_smtp.closeQuietly();
     if (!sleepUnlessAborted(MaxWait::ms(500), sp, log)) sp.m_aborted = true;

@@ -147,7 +147,7 @@ test('asks for recipients without sending anything', { skip }, () => {
   const bad = new StringArray();
   email.AddMultipleTo('joe@host.test, no@host.test');
   must(mailman, 'VerifyRecips', email, bad);
-  assert.strictEqual(bad.GetString(0), 'no@host.test');
+  assert.deepStrictEqual([bad.GetString(0), mailman.GetSentToEmailAddrs().Count], ['no@host.test', 0]);
   assert.match(mailman.SmtpSessionLog, /RSET<CRLF>/);
   assert.strictEqual(mailman.IsSmtpDsnCapable(), true);
   must(mailman, 'CloseSmtpConnection');
