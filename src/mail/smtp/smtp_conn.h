@@ -49,9 +49,9 @@ struct SmtpSend {
   bool pipelining = true;      // if the server knows it
   bool allOrNone = false;      // one refused recipient stops the message
   int64_t progressAmount = 0;  // what the whole of it stands for
-  // A message that others have finished. A draft names its hidden recipients, whom nobody else may see.
+  // A message that others have finished. What a draft tells of hidden recipients and of our settings stays here.
   void takeFinished(std::string_view mime);
-  std::string withoutBcc;  // the message, if it had to be changed
+  std::string cleaned;  // the message, if it had to be changed
 
   std::vector<std::string> accepted, rejected;  // recipients; each run adds its own
   std::vector<std::string> postponed;           // of the last run: the server takes them with another message

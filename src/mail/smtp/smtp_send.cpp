@@ -1,6 +1,7 @@
 // One mail transaction: sender, recipients, message.
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
@@ -15,20 +16,26 @@ namespace tolvane {
 
 using std::string_view;
 
+// Hidden recipients, and what steers this module: other people's names, and paths of this machine.
+static bool isOnlyForUs(string_view line) {
+  return beginsNoCase(line, "bcc:") || beginsNoCase(line, "qxx-") || beginsNoCase(line, "qxz-");
+}
+
 void SmtpSend::takeFinished(string_view mime) {
   message = mime;
   size_t end = std::min(findBlankLine(mime), mime.size());
   end += lineEndLength(mime.substr(end));
   string_view fields = mime.substr(0, end);
-  if (findNoCase(fields, "bcc:") == fields.npos) return;
-  withoutBcc.clear();
-  for (bool isHidden = false; !fields.empty();) {
+  std::string others;
+  for (bool isLeftOut = false; !fields.empty();) {
     const string_view line = fields.substr(0, std::min(fields.find('\n'), fields.size() - 1) + 1);
-    if (line[0] != ' ' && line[0] != '\t') isHidden = beginsNoCase(line, "bcc:");
-    if (!isHidden) withoutBcc += line;
+    if (line[0] != ' ' && line[0] != '\t') isLeftOut = isOnlyForUs(line);
+    if (!isLeftOut) others += line;
     fields.remove_prefix(line.size());
   }
-  message = withoutBcc += mime.substr(end);
+  if (others.size() == end) return;
+  cleaned = std::move(others);
+  message = cleaned += mime.substr(end);
 }
 
 // Commands for the sender, and for each recipient that has a proper address.

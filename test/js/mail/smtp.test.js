@@ -220,12 +220,17 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   email.FileDistList = dir('two.txt', 'x1@b.test\n\nx2@b.test\n \n');
   must(mailman, 'SendEmail', email);
   assert.strictEqual(email.FileDistList, dir('two.txt'));
+  const draft = Object.assign(newEmail(), { BounceAddress: 'hidden@a.test', FileDistList: '/home/joe/hidden.txt' });
+  draft.AddBcc('', 'hidden@b.test');
+  must(draft, 'SaveEml', dir('draft.eml'));
+  must(mailman, 'SendMimeBytes', 'joe@a.test', 'al@b.test', fs.readFileSync(dir('draft.eml')));
   must(mailman, 'VerifySmtpLogin'); // on the second connection
   mailman.SmtpHost = 'elsewhere.test';
   must(mailman, 'CloseSmtpConnection');
 
   const heard = await peer.heard();
-  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, 1, 1]);
+  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, 1, 1, 1]);
+  assert.doesNotMatch(heard, /hidden/);
   assert.match(heard, /^To: x2@b\.test\r$/m);
   const log = fs.readFileSync(sentLog, 'latin1');
   assert.ok(log.startsWith('--BEGIN SENT TOLVANE EMAIL--\nSubject: 2\r\n\r\n..two\r\n\n--END SENT TOLVANE EMAIL--\n'), log.slice(0, 200));
