@@ -32,6 +32,7 @@ mail_location = ${layout}:${dir('mail')}/%n
 mail_uid = 65534
 mail_gid = 65534
 first_valid_uid = 1
+mail_max_userip_connections = 100
 mail_plugins = quota
 protocol imap {
   mail_plugins = quota imap_quota
