@@ -56,8 +56,8 @@ async function read(bytes) {
     bcc: people('bcc'),
     replyTo: people('replyTo'),
     text: plain(mail.text?.replace(quoted.text, '')),
-    html: plain((mail.html || '').replace(/<head>.*?<\/head>/s, '').replace(quoted.html, '').replace(/<[^>]*>/g, '')),
-    files: mail.attachments.filter((file) => !isPicture(file) && !isMessage(file)).map(fileIn).sort(),
+    html: withoutTags(mail.html),
+    files: mail.attachments.filter((file) => !isPicture(file) && !isMessage(file) && !isSignature(file)).map(fileIn).sort(),
     pictures: mail.attachments.filter(isPicture).map(fileIn).sort(),
     messages: (await Promise.all(mail.attachments.filter(isMessage).map(({ content }) => read(content)))).map(({ text, html, files }) => [text, html, files]),
     marks: mail.headers.get('x-mark') || '',
@@ -69,10 +69,29 @@ const quoted = {
   html: /<p>-----Original Message-----<br>.*?Subject:.*?<p>/gs,
 };
 const isPicture = (file) => file.headers.has('content-location');
+const isSignature = (file) => file.contentType === 'application/pgp-signature';
 const isMessage = (file) => file.contentType === 'message/rfc822';
 const fileIn = (file) => `${file.filename} ${fingerprint(file.content)}`;
+const withoutTags = (html) => plain((html || '').replace(/<head>.*?<\/head>/s, '').replace(quoted.html, '').replace(/<[^>]*>/g, ''));
 const plain = (text) => (text || '').replace(/\s+/g, ' ').trim();
 const fingerprint = (data) => crypto.createHash('md5').update(data).digest('hex').slice(0, 8);
+
+// The same as our own reader sees it.
+function readOurselves(bytes) {
+  const email = new tolvane.Email();
+  email.SetFromMimeBytes(bytes);
+  const each = (count, make) => Array.from({ length: email[count] }, (_, i) => make(i));
+  return {
+    subject: email.Subject,
+    to: each('NumTo', (i) => `${email.GetToName(i)} <${email.GetToAddr(i)}>`),
+    cc: each('NumCC', (i) => `${email.GetCcName(i)} <${email.GetCcAddr(i)}>`),
+    text: plain(email.GetPlainTextBody()?.replaceAll('\r\n', '\n').replace(quoted.text, '')),
+    html: withoutTags(email.GetHtmlBody()),
+    files: each('NumAttachments', (i) => i)
+      .filter((i) => !isSignature({ contentType: email.GetAttachmentContentType(i) }))
+      .map((i) => fileIn({ filename: email.GetAttachmentFilename(i), content: email.GetAttachmentData(i) })).sort(),
+  };
+}
 
 const samples = {
   plain: 'From: Zoe <zoe@host.test>\r\nTo: ann@host.test\r\nSubject: =?iso-8859-1?Q?Gr=FC=DFe?=\r\n' +
@@ -84,6 +103,15 @@ const samples = {
     'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n\xe6\x97\xa5\xe6\x9c\xac\r\n' +
     '--b\r\nContent-Type: text/csv; name=list.csv\r\nContent-Disposition: attachment; filename=list.csv\r\n\r\na;gr\xfcn\r\n' +
     '--b\r\nContent-Type: application/pdf\r\nContent-Transfer-Encoding: base64\r\nContent-Disposition: attachment; filename="=?utf-8?B?w7wucGRm?="\r\n\r\nAAEC/w==\r\n--b--\r\n',
+  shown: 'From: =?utf-8?Q?Zo=C3=AB?= <zoe@host.test>\r\nTo: "Ann\\"s" <ann@host.test>\r\nSubject: raw gr\xc3\xbcn\r\nReply-To: <desk@host.test>\r\nMIME-Version: 1.0\r\n' +
+    'Content-Type: multipart/mixed; boundary="=_o"\r\n\r\nfor old readers\r\n--=_o\r\nContent-Type: multipart/related; type="multipart/alternative"; boundary="=_r"\r\n\r\n' +
+    '--=_r\r\nContent-Type: multipart/alternative; boundary="=_a"\r\n\r\n--=_a\r\nContent-Type: text/plain; charset=utf-8; format=flowed\r\nContent-Transfer-Encoding: 8bit\r\n\r\nhello \xc3\xa9\r\n' +
+    '--=_a\r\nContent-Type: text/html; charset=utf-8\r\nContent-Transfer-Encoding: base64\r\n\r\nPHA+aGVsbG8gw6k8aW1nIHNyYz0iY2lkOjFAeCI+PC9wPg==\r\n--=_a--\r\n' +
+    '--=_r\r\nContent-Type: image/png; name=logo.png\r\nContent-Location: logo.png\r\nContent-ID: <1@x>\r\nContent-Transfer-Encoding: base64\r\n\r\niVBORw==\r\n--=_r--\r\n' +
+    "--=_o\r\nContent-Type: application/octet-stream\r\nContent-Disposition: attachment; filename*0*=utf-8''%E6%97%A5; filename*1=\"x.bin\"\r\nContent-Transfer-Encoding: base64\r\n\r\nAA0K\r\n--=_o--\r\n",
+  list: 'From: zoe@host.test\r\nTo: list@host.test\r\nSubject: [list] a text\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=xx\r\n\r\n' +
+    '--xx\r\nContent-Type: multipart/signed; protocol="application/pgp-signature"; micalg=pgp-sha1; boundary=yy\r\n\r\n--yy\r\nContent-Type:  text/plain;  charset=koi8-r\r\nContent-Transfer-Encoding: 8bit\r\n\r\n\xf0\xd2\r\n' +
+    '--yy\r\nContent-Type: application/pgp-signature\r\n\r\nSIG\r\n--yy--\r\n\r\n--xx--\r\n',
 };
 
 const texts = ['hello', 'Grüße aus Köln', '日本語のテキスト', 'price: 5 €', 'two\r\nlines\r\n\r\n.dot', 'x'.repeat(1200), 'From here'];
@@ -161,6 +189,11 @@ const steps = {
       return { text: `e.AddRelatedData2(${literal(data)}, ${literal(name)})`, then: (view) => withFile(view, 'pictures', name, data) };
     },
   },
+  'a text as a file': change((random) => {
+    const [text, charset] = random.pick([['grün', 'iso-8859-1'], ['日本', 'shift_jis'], ['€\r\n', 'utf-8'], ['a\nb', 'utf-16le']]);
+    const data = Buffer.from({ 'iso-8859-1': 'gr\xfcn', 'shift_jis': '\x93\xfa\x96\x7b', 'utf-8': '\xe2\x82\xac\r\n', 'utf-16le': 'a\0\n\0b\0' }[charset], 'latin1');
+    return { text: `e.AddStringAttachment2('text.txt', ${literal(text)}, ${literal(charset)})`, then: (view) => withFile(view, 'files', 'text.txt', data) };
+  }),
   'only the text': {
     when: (view) => view.html && view.text && !view.pictures.length,
     make: () => ({ text: 'e.RemoveHtmlAlternative()', then: (view) => { view.html = ''; } }),
@@ -395,6 +428,9 @@ module.exports = {
 
     const seen = await read(data);
     expected.messages = expected.messages.map((name) => [read.samples[name].text, read.samples[name].html, read.samples[name].files]);
+    const own = readOurselves(data);
+    const unlike = Object.keys(own).find((field) => !isDeepStrictEqual(own[field], seen[field]));
+    if (unlike) return [`our own ${unlike}`];
     const faults = Object.keys(expected).filter((field) => !isDeepStrictEqual(seen[field], expected[field]));
     if (seen.bcc.length) faults.unshift('hidden recipients are shown');
     if (!isDeepStrictEqual(new Set(mail.to), addresses)) faults.unshift('recipients');

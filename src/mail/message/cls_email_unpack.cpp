@@ -1,6 +1,7 @@
 // The HTML body as files, attachments in a Zip archive, and the links of a message.
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "archive/zip/basic_zip.h"
 #include "core/classes/cls_string_array.h"
@@ -132,7 +133,10 @@ bool ClsEmail::AspUnpack2(const XString& prefix, const XString& directory, const
 bool ClsEmail::ZipAttachments(const XString& zipFilename) {
   return runQuietly("ZipAttachments", [&](Email2& email, LogBase& log) {
     LogNull quiet;
-    const std::vector<Email2*> attachments = email.getAttachments(quiet);
+    std::vector<Email2*> attachments = email.getAttachments(quiet);
+    // A signature stays with what it has signed.
+    std::erase_if(attachments,
+                  [](const Email2* part) { return std::string_view(part->getContentType()).ends_with("-signature"); });
     if (attachments.empty()) return true;
     std::string zipName(trimmedView(zipFilename.view()));
     if (zipName.empty()) zipName = "attach.zip";

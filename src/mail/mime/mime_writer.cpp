@@ -6,6 +6,7 @@
 #include "core/lists/string_seen.h"
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
+#include "core/string/finder.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "io/file_sys.h"
@@ -77,17 +78,22 @@ bool MimeMessage2::Writer::isUtf8Throughout(const MimeMessage2& part) {
 // The transfer encoding that a body needs here, though its own is another one; null when it needs none. A string holds
 // nothing but UTF-8, whatever charset a part names, and what is signed may go through one.
 const char* MimeMessage2::Writer::encodingInstead(const MimeMessage2& part) const {
-  if (m_goal == Goal::Bytes || !part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
-      isEncoding(part.m_transferEncoding, {"base64", "quoted-printable"})) {
+  constexpr const char *kBase64 = "base64", *kQuotedPrintable = "quoted-printable";
+  if (!part.m_parts.empty() || part.isMultipart() || part.hasType("message/rfc822") ||
+      isEncoding(part.m_transferEncoding, {kBase64})) {
     return nullptr;
   }
-  constexpr const char *kBase64 = "base64", *kQuotedPrintable = "quoted-printable";
   const std::string_view body = part.m_body.view();
   const bool isAscii = part.m_body.is7bit(), isText = part.typeBeginsWith("text/") || part.hasType("application/xml") ||
                                                       part.hasType("application/json") ||
                                                       part.m_contentType.m_contentType.isEmpty();
-  if (body.find('\0') != body.npos) return kBase64;
-  if (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size())))) return kBase64;
+  const bool isBinary = body.find('\0') != body.npos ||
+                        (!isAscii && !(isText && isValidUtf8(body.data(), body.size(), uint32_t(body.size()))));
+  if (isEncoding(part.m_transferEncoding, {kQuotedPrintable})) {  // in which some readers change line ends
+    return isBinary && !isText && findText(body, "\r\n") != body.npos ? kBase64 : nullptr;
+  }
+  if (m_goal == Goal::Bytes) return nullptr;
+  if (isBinary) return kBase64;
   const uint32_t codePage = part.getCharsetCodePage();
   if (!isText) return m_goal != Goal::String && part.m_body.containsBareCrOrLf() ? kBase64 : nullptr;
   if (isWide(codePage)) return kBase64;

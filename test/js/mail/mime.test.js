@@ -182,6 +182,12 @@ test('texts of every charset come out as what they say', () => {
   // A string can't hold bytes: there they are in base64, for that once.
   const image = make({ ContentType: 'image/png' });
   image.SetBodyFromBinary(Buffer.from([137, 0]));
+  for (const [bytes, encoding] of [[[137, 10], 'quoted-printable'], [[137, 13, 10], 'base64']]) {  // line ends may change on the way
+    image.SetBodyFromBinary(Buffer.from(bytes));
+    image.Encoding = 'quoted-printable';
+    assert.strictEqual(loaded(image.GetMimeBytes(), 'LoadMimeBytes').Encoding, encoding);
+  }
+  image.SetBodyFromBinary(Buffer.from([137, 0]));
   image.Encoding = 'binary';
   assert.match(image.GetMime(), /base64[^]*iQA=/);
   assert.deepStrictEqual([image.Encoding, [...image.GetMimeBytes().subarray(-2)]], ['binary', [137, 0]]);
