@@ -165,9 +165,9 @@ bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool foll
   const bool cached = settings.enableCache && !isHandle;
   if (cached) {
     for (auto entry = m_cache.rbegin(); entry != m_cache.rend(); ++entry) {
-      if (entry->first != pathOrHandle) continue;
+      if (entry->path != pathOrHandle || entry->followsLinks != followLinks) continue;
       log.LogInfo("Using cached file information.");
-      out = entry->second;
+      out = entry->attr;
       return true;
     }
   }
@@ -191,7 +191,7 @@ bool SftpClient::fetchAttributes(bool quiet, string_view pathOrHandle, bool foll
   SshFields fields(answer.body);
   if (!out.unpackFileAttr(m_version, fields, log)) return refuse("Failed to unpack ATTRS", log);
   if (cached) {
-    m_cache.emplace_back(pathOrHandle, out);
+    m_cache.push_back({std::string(pathOrHandle), followLinks, out});
     if (m_cache.size() > kCacheSize) m_cache.pop_front();
   }
   return true;

@@ -247,7 +247,12 @@ class SftpClient {
     std::string message;
   } m_status;                                                  // the server's last one
   std::map<std::string, SftpLastRead, std::less<>> m_handles;  // by their texts
-  std::deque<std::pair<std::string, SFtpFileAttr>> m_cache;    // by path, the newest last
+  struct Cached {
+    std::string path;
+    bool followsLinks;
+    SFtpFileAttr attr;
+  };
+  std::deque<Cached> m_cache;  // the newest last
 };
 
 }  // namespace tolvane

@@ -148,7 +148,9 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
   must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
   assert.strictEqual(sftp.XferByteCount, 130000);
   assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
-  sftp.EnableCache = true; // what is remembered of a file that is gone does not count
+  sftp.EnableCache = true; // what is remembered of a link or of a file that is gone does not count
+  must(sftp, 'SymLink', 'part.bin', 'part.link');
+  assert.deepStrictEqual([false, true].map((follow) => sftp.FileExists('part.link', follow)), [3, 1]);
   assert.strictEqual(sftp.GetFileSize64('part.bin', true, false), content.length);
   must(sftp, 'RemoveFile', 'part.bin');
   must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
