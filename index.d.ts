@@ -3921,8 +3921,8 @@ export class Imap extends ReportingObject {
   /** The user to act for, with `PLAIN`. */
   AuthzId: string;
   /**
-   * E-mails come with their attachments, as at first. Else `FetchAttachment` gets them one by one, and of an e-mail
-   * with files between its paragraphs only the text in front of them comes.
+   * E-mails come with their attachments, as at first. Else these stay on the server, and `FetchAttachment` gets
+   * them one by one.
    */
   AutoDownloadAttachments: boolean;
   /** Mends ports and TLS settings that contradict each other, as at first. The changes stay. */

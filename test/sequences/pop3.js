@@ -78,6 +78,9 @@ const steps = {
     const on = random.chance(0.4);
     return { text: `m.ImmediateDelete = ${on}`, then: (view) => { view.isImmediate = on; } };
   } },
+  'take only some': { make: (random) => ({
+    text: random.pick(['m.MaxCount = 2', 'm.MaxCount = 0', 'm.SizeLimit = 10', 'm.SizeLimit = 0', `m.Filter = 'subject contains "s"'`, "m.Filter = ''"]),
+  }) },
   'another account': { make(random) {
     const user = random.pick(['joe', 'ann']);
     return { text: `m.PopUsername = '${user}'`, then: (view) => { view.user = user; } };

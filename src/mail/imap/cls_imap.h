@@ -69,8 +69,8 @@ class ClsImap : public _clsTls {
   /// The user to act for, with `PLAIN`.
   void get_AuthzId(XString& out) { read(m_authzId, out); }
   void put_AuthzId(const XString& id) { write(m_authzId, id); }
-  /// E-mails come with their attachments, as at first. Else `FetchAttachment` gets them one by one, and of an e-mail
-  /// with files between its paragraphs only the text in front of them comes.
+  /// E-mails come with their attachments, as at first. Else these stay on the server, and `FetchAttachment` gets them one
+  /// by one.
   bool get_AutoDownloadAttachments() { return read(m_engine.m_autoDownloadAttachments); }
   void put_AutoDownloadAttachments(bool on) { write(m_engine.m_autoDownloadAttachments, on); }
   /// Mends ports and TLS settings that contradict each other, as at first. The changes stay.
