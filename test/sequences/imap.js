@@ -239,7 +239,8 @@ module.exports = {
   },
   async judge({ view, results }, { other }) {
     if (view.fault) return [view.fault];
-    const thrown = results.find((result) => result instanceof Error);
+    // What a line that broke did not bring, or a shorter sequence, can't be used: a TypeError.
+    const thrown = results.find((result) => result instanceof Error && !(result instanceof TypeError));
     if (thrown) return [thrown.message];
     for (const box of all) {
       const [seen, expected] = [await other.look(box), view.mails[box]].map((mails) =>

@@ -63,10 +63,11 @@ const steps = {
     when: (view) => view.held.some((mail) => !mail.isText), // a text does not tell where it is from
     make(random, view) {
       const k = random.pick([...view.held.keys()].filter((i) => !view.held[i].isText));
-      const { user, subject } = view.held[k];
       return {
         text: `m.DeleteEmail(held[${k}])`,
         then(now, done) {
+          if (!now.held[k]) return;
+          const { user, subject } = now.held[k];
           if (done === true && now.user !== user) now.fault ??= 'deleted in another mailbox';
           if (done !== true && now.user === user && !now.trouble && !now.isShrunk && now.mails[user].has(subject) && !now.marked.some(([, marked]) => marked === subject)) now.fault ??= 'refused';
           if (now.user === user) deleting(now, user, [subject], done === true);
@@ -141,7 +142,8 @@ module.exports = {
   },
   async judge({ view, names, results }, { other }) {
     if (view.fault) return [view.fault];
-    const thrown = results.find((result) => result instanceof Error);
+    // What a line that broke did not bring, or a shorter sequence, can't be used: a TypeError.
+    const thrown = results.find((result) => result instanceof Error && !(result instanceof TypeError));
     if (thrown) return [thrown.message];
     settle(view, names.m.Pop3EndSession());
     for (const user of ['joe', 'ann']) {

@@ -147,6 +147,7 @@ bool ClsMailMan::Pop3Noop(ProgressEvent* events) {
 
 bool ClsMailMan::Pop3Reset(ProgressEvent* events) {
   Pop3Frame frame(*this, "Pop3Reset", events);
+  if (frame.begun()) m_pop3.forgetDeletions();  // also where the settings have come to name another mailbox
   return frame.done(frame.openSession() && m_pop3.sendRset(frame.sp, frame.log));
 }
 

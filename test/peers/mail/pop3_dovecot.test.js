@@ -112,6 +112,11 @@ test('deletes what was asked for, when it was asked for', { skip }, async () => 
   assert.strictEqual(left(), '0 1 2 3 4 5 6 7 8');
   must(mailman, 'DeleteByMsgnum', 2);
   must(mailman, 'Pop3Reset');
+  must(mailman, 'DeleteByMsgnum', 3);
+  mailman.PopUsername = 'ann';
+  must(mailman, 'Pop3Reset'); // nobody deletes any more, also where another mailbox comes next
+  mailman.PopUsername = 'joe';
+  must(mailman, 'Pop3BeginSession');
   must(mailman, 'DeleteByMsgnum', 1);
   assert.strictEqual(left(), '1 2 3 4 5 6 7 8');
   must(mailman, 'DeleteEmail', first);
