@@ -8525,6 +8525,7 @@ export class SshTunnel extends ReportingObject {
  * Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
  * uploading and the like take such objects.
  * - There is no `HeartbeatMs`: `AbortCheck` is called every 100 ms.
+ * - A run keeps the files with which it began. `SourceFile` and `SinkFile`, set meanwhile, are for the next one.
  */
 export class Stream extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */

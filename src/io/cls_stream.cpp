@@ -50,33 +50,39 @@ int32_t ClsStream::get_Length32() {
 
 void ClsStream::get_SinkFile(XString& out) {
   CritSecExitor lock(this);
-  out.copyFromX(m_sinkPath);
+  out.setFromUtf8(m_nextSinkPath ? m_nextSinkPath->c_str() : m_sinkPath.getUtf8());
 }
 
 void ClsStream::put_SinkFile(const XString& path) {
   CritSecExitor lock(this);
+  if (m_running && !m_sinkPath.isEmpty()) return void(m_nextSinkPath.emplace(path.view()));
   const bool isSame = m_sinkPath.equalsX(path);
   if (!isSame || (m_sinkClosed && !path.isEmpty())) beginNewSink(path);
 }
 
 void ClsStream::get_SourceFile(XString& out) {
   CritSecExitor lock(this);
-  out.copyFromX(m_sourcePath);
+  out.setFromUtf8(m_nextSourcePath ? m_nextSourcePath->c_str() : m_sourcePath.getUtf8());
 }
 
 void ClsStream::put_SourceFile(const XString& path) {
   CritSecExitor lock(this);
-  if (!path.isEmpty() || !m_sourcePath.isEmpty()) beginNewSource(path);
+  if (isSourceFileInUse())
+    m_nextSourcePath.emplace(path.view());
+  else if (!path.isEmpty() || !m_sourcePath.isEmpty())
+    beginNewSource(path);
 }
 
 void ClsStream::put_SourceFilePart(int32_t index) {
   CritSecExitor lock(this);
-  if (index >= 0 && m_sourcePart.exchange(index) != index && !m_sourcePath.isEmpty()) beginNewSource(m_sourcePath);
+  if (index >= 0 && m_sourcePart.exchange(index) != index && !isSourceFileInUse() && !m_sourcePath.isEmpty())
+    beginNewSource(m_sourcePath);
 }
 
 void ClsStream::put_SourceFilePartSize(int32_t size) {
   CritSecExitor lock(this);
-  if (size >= 0 && m_sourcePartSize.exchange(size) != size && !m_sourcePath.isEmpty()) beginNewSource(m_sourcePath);
+  if (size >= 0 && m_sourcePartSize.exchange(size) != size && !isSourceFileInUse() && !m_sourcePath.isEmpty())
+    beginNewSource(m_sourcePath);
 }
 
 void ClsStream::get_StringCharset(XString& out) {
@@ -275,7 +281,7 @@ bool ClsStream::WriteClose() {
 bool ClsStream::SetSourceBytes(const DataBuffer& bytes) {
   MethodFrame frame(*this, "SetSourceBytes");
   DataBuffer copy;
-  return frame.done(copy.appendDb(bytes) && setSource(copy));
+  return frame.done(copy.appendDb(bytes) && setSource(copy, frame.log));
 }
 
 bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
@@ -283,7 +289,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
   DataBuffer bytes;
   const bool converted = text.getConvertedMaybePreamble(charset.getUtf8(), m_stringBom, bytes);
   if (!converted) frame.log.LogDataX("cannotConvertToCharset", charset);
-  return frame.done(converted && setSource(bytes));
+  return frame.done(converted && setSource(bytes, frame.log));
 }
 
 bool ClsStream::RunStream(ProgressEvent* events) {

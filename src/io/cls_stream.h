@@ -13,6 +13,8 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <optional>
+#include <string>
 
 #include "core/call/cls_base.h"
 #include "core/string/xstring.h"
@@ -30,6 +32,7 @@ class _qxStreamBuf;
 /// Brings data from a source to a sink, piece by piece: files, or what other calls read and write. Encrypting,
 /// uploading and the like take such objects.
 /// - There is no `HeartbeatMs`: `AbortCheck` is called every 100 ms.
+/// - A run keeps the files with which it began. `SourceFile` and `SinkFile`, set meanwhile, are for the next one.
 class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
  public:
   enum FailReason : int32_t { kNoFailure, kTimedOut, kAborted, kEnded, kOtherFailure, kInternalFailure };
@@ -157,6 +160,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // For who sends all of it: a file, or the part that is set, is read from its start, whatever was read before. False
   // when a source of another kind has nothing left.
   bool beginSource();
+  int64_t lengthFromStart();  // of what comes then, or -1
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
   bool closeSinkSide(LogBase& log);                     // false: the file has not taken all
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
@@ -196,10 +200,13 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   void beginNewSource(const XString& path);
   void beginFileAgain();
   void beginNewSink(const XString& path);
+  bool hasSourceFile();
+  bool isSourceFileInUse() const { return (m_running || m_isSent) && !m_sourcePath.isEmpty(); }
+  void takeNextSource();
   void dropSource();
   void dropSink();
   bool takeSourceAhead(DataBuffer& out);
-  bool setSource(DataBuffer& bytes);
+  bool setSource(DataBuffer& bytes, LogBase& log);
   bool isRunningOrAboutTo();
   bool scriptDrainsSink();
   bool scriptFeedsSource();
@@ -248,6 +255,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   // Under the object's lock.
   XString m_sourcePath, m_sinkPath, m_stringCharset;
+  std::optional<std::string> m_nextSourcePath, m_nextSinkPath;  // set during a run, which keeps its files
   std::shared_ptr<SourcePart> m_sourceFile;
   SinkFile m_sinkFile;
   Buffer m_source, m_sink;
@@ -255,6 +263,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run
   bool m_sinkClosed = false;
   bool m_hasRun = false;  // with this source
+  bool m_isSent = false;  // between beginSource and releaseSourceFile
   bool m_engineOutput = false;
   bool m_closedByEngine = false;
 };

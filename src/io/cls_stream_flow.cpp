@@ -37,7 +37,11 @@ static FileRange rangeOfPart(int64_t fileSize, int64_t index, int64_t partSize) 
 
 int64_t ClsStream::get_Length() {
   CritSecExitor lock(this);
-  if (m_sourceFile) return m_sourceFile->remaining + m_sourceAhead.getViewSize();
+  return m_sourceFile ? m_sourceFile->remaining + m_sourceAhead.getViewSize() : lengthFromStart();
+}
+
+int64_t ClsStream::lengthFromStart() {
+  CritSecExitor lock(this);
   FileStatus file;
   if (m_sourcePath.isEmpty() || !FileSys::status(m_sourcePath.getUtf8(), file) || file.kind != FileKind::File)
     return m_length;
@@ -149,12 +153,10 @@ void ClsStream::dropSink() {
   m_sinkAhead.clear();
 }
 
-bool ClsStream::setSource(DataBuffer& bytes) {
+bool ClsStream::setSource(DataBuffer& bytes, LogBase& log) {
   CritSecExitor lock(this);
-  if (m_running)
-    m_sourcePath.clear();  // an engine may be waiting at the buffer that there is
-  else
-    beginNewSource({});
+  if (isSourceFileInUse()) return refuse("The stream is running, with another source.", log);
+  if (!m_running) beginNewSource({});  // else an engine may be waiting at the buffer that there is
   m_sourceBytes += bytes.getSize();
   return ensureSourceBuf()->writeLast(bytes);
 }
@@ -194,11 +196,17 @@ void ClsStream::Reset() {
   MethodFrame frame(*this, "Reset");
   m_running = m_writeClosed = m_sinkClosed = m_hasText = m_hasRun = m_engineOutput = false;
   m_announcedRunId = 0;
+  m_nextSourcePath = m_nextSinkPath = std::nullopt;
   dropSink();
   dropSource();
   m_readFailReason = m_writeFailReason = kNoFailure;
   m_numReceived = m_numSent = 0;
   frame.quiet();
+}
+
+bool ClsStream::hasSourceFile() {
+  CritSecExitor lock(this);
+  return !m_sourcePath.isEmpty();
 }
 
 bool ClsStream::hasSourceConfigured() {
@@ -216,13 +224,19 @@ bool ClsStream::hasSinkConfigured() {
 void ClsStream::releaseSourceFile() {
   CritSecExitor lock(this);
   m_sourceFile = nullptr;
+  m_isSent = false;
+  takeNextSource();
+}
+
+void ClsStream::takeNextSource() {
+  if (const auto next = std::exchange(m_nextSourcePath, std::nullopt)) beginNewSource(XString(next->c_str()));
 }
 
 bool ClsStream::beginSource() {
   CritSecExitor lock(this);
   if (m_sourcePath.isEmpty()) return !m_sourceEnded || m_sourceAhead.getViewSize() > 0;
   dropSource();
-  return true;
+  return m_isSent = true;
 }
 
 bool ClsStream::closeSinkSide(LogBase& log) {
@@ -247,8 +261,11 @@ bool ClsStream::startRunning(LogBase& log) {
 
 bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
   ok = ok && (isSinkClosed() || writeToSink("", 0, io, log));
+  CritSecExitor lock(this);
   ok = closeSinkSide(log) && ok;
   m_running = false;
+  takeNextSource();
+  if (const auto next = std::exchange(m_nextSinkPath, std::nullopt)) beginNewSink(XString(next->c_str()));
   return ok;
 }
 
@@ -421,9 +438,7 @@ bool ClsStream::readSourceChunk(DataBuffer& out, MaxWait maxWait, bool& ended, _
       log.LogError("No stream source.");
       return kInternalFailure;
     }
-    XString path;
-    get_SourceFile(path);
-    return path.isEmpty() ? readSourceBuffer(out, maxWait, io, log) : readSourceFile(out, log);
+    return hasSourceFile() ? readSourceFile(out, log) : readSourceBuffer(out, maxWait, io, log);
   };
   const FailReason reason = read();
   m_readFailReason = reason;

@@ -64,7 +64,7 @@ class PartWriter {
     if (part.kind == RestRequestPart::kStream) {
       if (!part.stream) return refuse("Body stream is null.", m_log);
       const Ref<ClsStream> stream = readableStream(*part.stream);
-      const int64_t length = part.stream->get_Length();
+      const int64_t length = part.stream->lengthFromStart();
       if (length < 0) m_body.chunked = true;
       m_body.addStream(*stream, length, bodyCompression(part.header.valueOf("Content-Encoding"), m_log));
       return true;
@@ -129,7 +129,7 @@ bool ClsRest::sendReqStreamBody(string_view verb, const XString& path, ClsStream
     return refuse("Unable to establish connection.", log);  // nothing is read then
   const Ref<ClsStream> reader = readableStream(stream);
   if (!reader) return refuse("Out of memory for the stream.", log);
-  const int64_t length = stream.get_Length();
+  const int64_t length = stream.lengthFromStart();
   const std::string compression = bodyCompression(m_header.valueOf("Content-Encoding"), log);
   RestBody body;
   Head head(*this);

@@ -324,13 +324,25 @@ test('a request is what it says itself, whatever the last one was', () => {
   const sent = () => JSON.parse(must(rest, 'FullRequestStream', 'PUT', '/', source)).body;
   const parts = [0, 1, 2, 2].map((part) => { source.SourceFilePart = part; return sent(); });
   assert.deepStrictEqual(parts, ['0123', '4567', '89', '89']);
-  source.SourceFile = dir('other', 'abc');
   source.SourceFilePartSize = 0;
-  source.ReadNBytes(2);
-  assert.strictEqual(sent(), 'abc');
+  for (const text of ['abc', 'long'.repeat(50000)]) {
+    source.SourceFile = dir('other', text);
+    source.ReadNBytes(2);
+    assert.ok(sent() === text);
+  }
   const text = stream('once');
   must(rest, 'FullRequestStream', 'PUT', '/', text);
   assert.strictEqual(rest.FullRequestStream('PUT', '/', text), null); // and not an empty one
+});
+
+test('an upload keeps its file when the script sets the next one', async () => {
+  const rest = connect(), source = make('Stream', { SourceFile: dir('up/1', 'a'.repeat(2e7)) });
+  const task = rest.FullRequestStreamAsync('PUT', '/', source), end = finished(task);
+  while (source.NumReceived === 0) task.SleepMs(1);
+  source.SourceFile = dir('up/2', 'b');
+  await end;
+  assert.ok(JSON.parse(task.GetResultString()).body === 'a'.repeat(2e7));
+  assert.strictEqual(JSON.parse(must(rest, 'FullRequestStream', 'PUT', '/', source)).body, 'b');
 });
 
 test('secrets in paths, parts and documents stay out of the log', () => {

@@ -94,6 +94,19 @@ test('one stream serves one source after the other, and each in full', () => {
   }
 });
 
+test('a run keeps its files, and what a script sets meanwhile is for the next', async () => {
+  const busy = stream();
+  const [first, second] = ['first', 'second'].map((name, i) => dir(`run/${name}`, Buffer.alloc(2e7 >> i, i)));
+  Object.assign(busy, { SourceFile: first, SinkFile: dir('run/1.z') });
+  const task = zlib.CompressStreamAsync(busy), end = resultOf(task);
+  while (busy.NumReceived === 0) task.SleepMs(1);
+  Object.assign(busy, { SourceFile: second, SinkFile: dir('run/2.z') });
+  assert.deepStrictEqual([busy.SourceFile, await end], [second, true]);
+  must(zlib, 'CompressStream', busy);
+  const unpacked = ['1.z', '2.z'].map((name) => inflateSync(fs.readFileSync(dir(`run/${name}`))));
+  assert.ok(unpacked[0].equals(fs.readFileSync(first)) && unpacked[1].equals(fs.readFileSync(second)));
+});
+
 test('a chunk never cuts a character', () => {
   for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z']]) {
     for (const DefaultChunkSize of [1, 2, 3]) {
