@@ -62,6 +62,12 @@ TEST(CookieStore, NewValuesAndDeletions) {
   EXPECT_EQ(sentTo(store, "h.test"), "c=4; a=1");
   receive(store, "h.test", "Set-Cookie: a=; Max-Age=0");
   EXPECT_EQ(sentTo(store, "h.test"), "c=4");
+  // The server may name its own domain, or leave that out.
+  receive(store, "h.test", "Set-Cookie: a=1; Domain=.h.test");
+  receive(store, "h.test", "Set-Cookie: a=2; Path=relative");
+  EXPECT_EQ(sentTo(store, "h.test"), "c=4; a=2");
+  receive(store, "h.test", "Set-Cookie: a=; Domain=h.test; Max-Age=0");
+  EXPECT_EQ(sentTo(store, "h.test"), "c=4");
   // What was kept in time and is out of date now
   StringBuffer xml;
   ASSERT_TRUE(store.loadXml("h.test", xml, quiet));

@@ -127,6 +127,16 @@ bool _qxCookie::mayBeSetBy(string_view host) const {
   return !isAddress(name) && domain.size() >= own.getSize() && name.ends_with("." + std::string(domain));
 }
 
+bool _qxCookie::replaces(const _qxCookie& older) const {
+  const auto pathOf = [](const _qxCookie& cookie) {
+    return string_view(cookie.m_path).starts_with('/') ? string_view(cookie.m_path) : "/";
+  };
+  const auto domainOf = [](const _qxCookie& cookie) {
+    return string_view(cookie.m_domain).substr(cookie.m_domain.starts_with('.'));
+  };
+  return m_name == older.m_name && pathOf(*this) == pathOf(older) && domainOf(*this) == domainOf(older);
+}
+
 bool _qxCookie::matchesHostAndPath(string_view host, const char* path) const {
   const std::string name = normalizeDomain(host);
   string_view domain = m_domain;

@@ -29,6 +29,8 @@ class _qxCookie {
   bool isExpired(LogBase& log) const;
   // A server sets cookies for itself and for the domains that it lies in, as far as they belong to its owner.
   bool mayBeSetBy(std::string_view host) const;
+  // Of the same name, path and domain, with a dot in front of that or without.
+  bool replaces(const _qxCookie& older) const;
   // Whether it is for that path, which covers whole segments. One that begins with no "/" counts as none.
   bool coversPath(std::string_view path) const;
   // Whether it goes along with a request. A null path is not looked at.

@@ -72,26 +72,13 @@ std::string attributeOf(const TreeNode& element, const char* name) {
   return std::string(value.view());
 }
 
-std::string keyOf(const _qxCookie& cookie, const std::string& path) {
-  return cookie.m_domain + "," + path + "," + cookie.m_name;
-}
-
-// The element of a cookie that this one replaces. No path and "/" both stand for the whole site.
-TreeNode* findElement(TreeNode& root, const _qxCookie& cookie) {
-  const bool isForSite = cookie.m_path.empty() || cookie.m_path == "/";
-  const std::string key = keyOf(cookie, cookie.m_path),
-                    other = isForSite ? keyOf(cookie, cookie.m_path.empty() ? "/" : "") : key;
-  return root.findChild([&](const TreeNode& child) {
-    const std::string itsKey = attributeOf(child, "key");
-    return itsKey == key || itsKey == other;
-  });
-}
+std::string keyOf(const _qxCookie& cookie) { return cookie.m_domain + "," + cookie.m_path + "," + cookie.m_name; }
 
 void fillElement(TreeNode& element, const _qxCookie& cookie) {
   element.removeAllChildren();
   AttributeSet& attributes = element.attributes();
   attributes.clear();
-  attributes.addAttribute("key", keyOf(cookie, cookie.m_path));
+  attributes.addAttribute("key", keyOf(cookie));
   attributes.addAttribute("v", std::to_string(cookie.m_version));
   StringBuffer expires(cookie.m_expires);
   if (cookie.m_hasMaxAge) {
@@ -133,6 +120,14 @@ std::unique_ptr<_qxCookie> cookieOf(const TreeNode& element) {
   cookie->m_isLatin1 = attributeOf(element, "latin1") == "yes";
   content->copyDecodedContent(cookie->m_value);
   return cookie;
+}
+
+// The element of the cookie that this one replaces.
+TreeNode* findElement(TreeNode& root, const _qxCookie& cookie) {
+  return root.findChild([&](const TreeNode& child) {
+    const std::unique_ptr<_qxCookie> kept = cookieOf(child);
+    return kept && cookie.replaces(*kept);
+  });
 }
 
 // Whether the new cookie would stand in the place of one that is for TLS alone, or be sent in front of it.
@@ -235,7 +230,7 @@ bool CookieMgr::saveAll(string_view host, bool tls, const _qxCookieJar& cookies,
   bool changed = false;
   for (int i = 0; i < cookies.getSize(); ++i) {
     const _qxCookie& cookie = *cookies.cookieAt(i);
-    const std::string key = keyOf(cookie, cookie.m_path);
+    const std::string key = keyOf(cookie);
     if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || hasControlBytes(key) ||
         hasControlBytes(cookie.m_value.view()) || key.size() + cookie.m_value.getSize() > kMaxCookieSize ||
         (!tls && hidesSecureOne(*root, cookie, host))) {
@@ -248,7 +243,7 @@ bool CookieMgr::saveAll(string_view host, bool tls, const _qxCookieJar& cookies,
     if (cookie.isExpired(log)) {
       log.LogInfo("Cookie is expired.  Not saving and will delete if already exists.");
       if (!element) continue;
-      element->removeFromTree();
+      for (; element; element = findElement(*root, cookie)) element->removeFromTree();  // old files may hold more
     } else {
       if (!element) element = root->appendNewChild("cookie");
       fillElement(*element, cookie);
