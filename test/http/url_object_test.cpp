@@ -62,6 +62,7 @@ TEST(UrlObject, Parts) {
       {"http://good.test\\@evil.test/", "good.test:80 - - /@evil.test/ - - http://good.test\\@evil.test/"},
       {"http://my h/", "fails: -:80 - - / - - http://my%20h/"},
       {"http://127.0.0.1&.good.test/", "fails: -:80 - - / - - http://127.0.0.1&.good.test/"},
+      {"http://127]0.0.1/", "fails: -:80 - - / - - http://127]0.0.1/"},
       {"http://127.0.0.1%2F.good.test/", "fails: -:80 - - / - - http://127.0.0.1%2F.good.test/"},
       {"http://h:65536/", "fails: -:80 - - / - - http://h:65536/"},
       {"http://h:4294967376/", "fails: -:80 - - / - - http://h:4294967376/"},

@@ -73,7 +73,7 @@ std::string foldDotSegments(string_view path) {
 
 // What nobody's host has. Some programs cut a name there, and others don't.
 bool isHostByte(char c) {
-  return uint8_t(c) > ' ' && c != 0x7F && string_view("%&=<>^|\"").find(c) == string_view::npos;
+  return uint8_t(c) > ' ' && c != 0x7F && string_view("%&=<>^|\"[]").find(c) == string_view::npos;
 }
 
 template <size_t N>
@@ -116,13 +116,9 @@ void UrlObject::crackUrl(string_view url) {
     if (port > 0 && hasPort) m_port = port;
   }
   const string_view host = trimmedView(found.host.substr(0, colon));
-  if (!hasPort || (!m_ipv6 && !std::ranges::all_of(host, isHostByte))) {
-    m_host.clear();
-  } else {
-    m_host.append(m_ipv6 ? upTo(host, "%") : host);  // a zone is for this machine alone
-    m_host.removeChar('[');
-    m_host.removeChar(']');
-  }
+  const string_view name =
+      m_ipv6 && host.ends_with(']') ? upTo(host.substr(1, host.size() - 2), "%") : host;  // a zone is for this machine
+  if (hasPort && std::ranges::all_of(name, isHostByte)) m_host.append(name);
   m_host.toLowerCase();
   if (!m_host.isEmpty()) m_host.setString(sentHostName(m_host.view()));
 
