@@ -276,8 +276,9 @@ ClsHttpResponse* ClsHttp::PostXml(const XString& url, const XString& xml, const 
   request.m_contentType = "text/xml";
   StringBuffer declared;
   DataBuffer::getXmlEncoding(xml.getUtf8(), declared);
-  if (!declared.isEmpty() && !charset.isEmpty() && !sameNoCase(declared.view(), charset.view()))
-    request.m_contentType += "; charset=" + std::string(charset.view());  // which goes before the document's own word
+  const std::string used(charset.isEmpty() ? "utf-8" : charset.view());
+  if (!declared.isEmpty() && !sameNoCase(declared.view(), used))
+    request.m_contentType += "; charset=" + used;  // which goes before the document's own word
   DataBuffer body;
   if (!xml.getConvertedMaybePreamble(charset.getUtf8(), false, body)) {
     refuse("The text cannot be written in this charset.", frame.log);

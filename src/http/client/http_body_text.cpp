@@ -58,6 +58,31 @@ static bool isTextType(string_view type) {
   return sameNoCase(form, "+xml") || sameNoCase(form, "+json");
 }
 
+void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, LogBase& log) {
+  const bool is7bit = body.is7bit();
+  const auto dropIfUseless = [&] {
+    const int32_t named = codePageFromName(charset.getString());
+    if (!is7bit && (named < kNoCharsets || named == int32_t(CodePage::ascii))) charset.clear();
+  };
+  dropIfUseless();
+  if (isHtml && charset.isEmpty() && (!is7bit || body.containsChar('\x1B'))) {  // ISO-2022-JP needs but seven bits
+    _qxHtmlHelp::getCharset(body.view(), charset);
+    log.LogDataSb("htmlCharset", charset);
+    dropIfUseless();
+  }
+  if (body.beginsWith("\xEF\xBB\xBF", 3)) {
+    log.LogInfo("Response begins with utf-8 preamble.");
+    charset.setString("utf-8");
+  } else if (charset.isEmpty() && (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2))) {
+    log.LogInfo("Response begins with utf-16 preamble.");
+    charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
+  } else if (charset.isEmpty() && !is7bit) {
+    const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
+    log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");
+    charset.setString(isUtf8 ? "utf-8" : "windows-1252");
+  }
+}
+
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log) {
   out.clear();
   if (body.isEmpty()) return;
@@ -80,31 +105,14 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
         charset.setString("utf-8");
     } else if (isJson) {
       charset.setString("utf-8");
-    } else if (!body.is7bit() || body.containsChar('\x1B')) {  // ISO-2022-JP needs but seven bits
-      if (isHtml) {
-        _qxHtmlHelp::getCharset(body.view(), charset);
-        log.LogDataSb("htmlCharset", charset);
-      } else if (isXml && body.convertXmlToUtf8(log)) {
+    } else if (isXml && !body.is7bit()) {
+      if (body.convertXmlToUtf8(log)) {
         charset.setString("utf-8");
-      } else if (isXml) {
+      } else {
         log.LogError("Failed to convert XML response body to utf-8");
       }
     }
-    // A name that nobody knows, or that has no such letters, tells nothing.
-    if (const int32_t named = codePageFromName(charset.getString());
-        !body.is7bit() && (named < kNoCharsets || named == int32_t(CodePage::ascii)))
-      charset.clear();
-    if (body.beginsWith("\xEF\xBB\xBF", 3)) {
-      log.LogInfo("Response begins with utf-8 preamble.");
-      charset.setString("utf-8");
-    } else if (charset.isEmpty() && (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2))) {
-      log.LogInfo("Response begins with utf-16 preamble.");
-      charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
-    } else if (charset.isEmpty() && !body.is7bit()) {
-      const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
-      log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");
-      charset.setString(isUtf8 ? "utf-8" : "windows-1252");
-    }
+    checkCharset(body, isHtml, charset, log);
     const int32_t codePage = codePageFromName(charset.getString());
     if (codePage >= kNoCharsets && codePage != int32_t(CodePage::utf8) && codePage != int32_t(CodePage::ascii)) {
       log.LogInfo("Converting to utf-8 charset.");

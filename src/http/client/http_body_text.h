@@ -21,6 +21,9 @@ void unpackBeginning(const HttpResponseHeader& header, DataBuffer& body, LogBase
 // unpacked, or has more than maxSize bytes (0: no limit), stays.
 void unpackGzipFile(const HttpResponseHeader& header, uint64_t maxSize, DataBuffer& body, LogBase& log);
 
+// Where the name of a charset is missing, unknown, or of one that has no such letters, the text itself tells.
+void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, LogBase& log);
+
 // The body as a text, by the charset that the header or the document itself names. Bytes that are no text come as they
 // are. The text replaces what out holds, and the body is emptied. NUL bytes become blanks.
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log);

@@ -345,6 +345,7 @@ class ClsRest : public _clsTls {
                    LogBase& log);
   bool mayContinue(const Head& head, SocketParams& sp, LogBase& log);
   // cls_rest_methods.cpp
+  const HttpResponseHeader* lastHeader() const;
   bool mayRepeat(std::string_view verb, const SocketParams& sp) const;
   bool fullRequestBody(const char* method, const XString& verb, const XString& path, const DataBuffer* bytes,
                        const XString* text, XString& answer, ProgressEvent* events);

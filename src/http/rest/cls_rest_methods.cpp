@@ -280,24 +280,29 @@ void ClsRest::ClearResponseBodyStream() {
 
 // ---- the last header ----
 
+// A request that got no answer has none, whatever the one before it got.
+const HttpResponseHeader* ClsRest::lastHeader() const { return m_statusCode < 0 ? nullptr : m_responseHeader.get(); }
+
 void ClsRest::get_ResponseHeader(XString& out) {
   const CritSecExitor lock(this);
   constexpr int kUtf8 = 65001;
   StringBuffer text;
   LogNull noLog;
-  if (m_responseHeader) m_responseHeader->getFieldsText(text, kUtf8, noLog);
+  if (const HttpResponseHeader* const header = lastHeader()) header->getFieldsText(text, kUtf8, noLog);
   out.setFromSbUtf8(text);
 }
 
 int32_t ClsRest::get_NumResponseHeaders() {
   const CritSecExitor lock(this);
-  return m_responseHeader ? m_responseHeader->getNumFields() : 0;
+  const HttpResponseHeader* const header = lastHeader();
+  return header ? header->getNumFields() : 0;
 }
 
 bool ClsRest::getResponseHeaderField(string_view name, StringBuffer& out) {
   const CritSecExitor lock(this);
   out.clear();
-  return m_responseHeader && m_responseHeader->getFieldValue(name, out);
+  const HttpResponseHeader* const header = lastHeader();
+  return header && header->getFieldValue(name, out);
 }
 
 bool ClsRest::ResponseHdrByName(const XString& name, XString& out) {
@@ -311,14 +316,16 @@ bool ClsRest::ResponseHdrName(int32_t index, XString& out) {
   MethodFrame frame(*this, "ResponseHdrName");
   frame.quiet();
   StringBuffer name;
-  return m_responseHeader && m_responseHeader->getFieldNameAt(index, name) && out.setFromSbUtf8(name);
+  const HttpResponseHeader* const header = lastHeader();
+  return header && header->getFieldNameAt(index, name) && out.setFromSbUtf8(name);
 }
 
 bool ClsRest::ResponseHdrValue(int32_t index, XString& out) {
   MethodFrame frame(*this, "ResponseHdrValue");
   frame.quiet();
   StringBuffer value;
-  return m_responseHeader && m_responseHeader->getFieldValueAt(index, value) && out.setFromSbUtf8(value);
+  const HttpResponseHeader* const header = lastHeader();
+  return header && header->getFieldValueAt(index, value) && out.setFromSbUtf8(value);
 }
 
 ClsUrl* ClsRest::RedirectUrl() {
@@ -328,8 +335,9 @@ ClsUrl* ClsRest::RedirectUrl() {
     frame.log.LogError(why);
     return nullptr;
   };
-  if (!m_responseHeader) return fail("No response header.");
-  if (!m_responseHeader->getFieldValue("Location", location)) return fail("No Location header.");
+  const HttpResponseHeader* const header = lastHeader();
+  if (!header) return fail("No response header.");
+  if (!header->getFieldValue("Location", location)) return fail("No Location header.");
   // It may be relative to what was asked for.
   string_view asked = m_lastStartLine.view();
   asked.remove_prefix(std::min(asked.find(' ') + 1, asked.size()));

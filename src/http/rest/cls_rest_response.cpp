@@ -5,6 +5,7 @@
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "http/client/http_body_text.h"
 #include "http/message/body_unpacker.h"
 #include "http/message/response_header.h"
 #include "http/rest/cls_rest.h"
@@ -299,8 +300,10 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
   const bool isUtf8 = (isXml || isJson) && isValidUtf8(body.getData(), body.getSize());
   if (isXml && (!declared.isEmpty() || charset.isEmpty())) {
     body.convertXmlToUtf8(log);
-  } else if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8") && !isUtf8) {
-    return out.appendFromCharsetDb(body, charset.getString());
+  } else if (!isUtf8) {
+    if (type.beginsWith("text/")) checkCharset(body, type.beginsWith("text/html"), charset, log);
+    if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8"))
+      return out.appendFromCharsetDb(body, charset.getString());
   }
   return out.isEmpty() ? out.takeUtf8Db(body)
                        : out.appendUtf8N(reinterpret_cast<const char*>(body.getData()), body.getSize());

@@ -42,6 +42,7 @@ test('each method sends what its name says', () => {
     ['PostJson2', [url, 'application/vnd.api+json', '{}'], 'POST', '{}', { 'content-type': 'application/vnd.api+json' }],
     ['PostJson3', [url, 'application/json', json], 'POST', '{"a":"b"}'],
     ['PostXml', [url, '<a>ü</a>', 'iso-8859-1'], 'POST', '<a>\xFC</a>', { 'content-type': 'text/xml' }],
+    ['PostXml', [url, '<?xml version="1.0" encoding="iso-8859-1"?><a/>', ''], 'POST', '<?xml version="1.0" encoding="iso-8859-1"?><a/>', { 'content-type': 'text/xml; charset=utf-8' }],
     ['XmlRpc', [url, xml], 'POST', Buffer.from(xml, 'latin1').toString('latin1'), { 'content-type': 'text/xml' }],
     ['XmlRpcPut', [url, '<a>ü</a>'], 'PUT', '<a>\xC3\xBC</a>'],
     ['PostUrlEncoded', [url, form], 'POST', 'q=a%20b%26c&x=1%202%3B3', { 'content-type': 'application/x-www-form-urlencoded' }],

@@ -134,6 +134,8 @@ test('reads every kind of answer, and stays in step', async (t) => {
     ['deflated without a header', answer('200 OK\r\nContent-Encoding: deflate\r\nTransfer-Encoding: chunked', chunked(...zlib.deflateRawSync('packed').toString('latin1').split('').map((c) => Buffer.from(c, 'latin1')))), 'packed', 200],
     ['not deflated at all', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 5', 'plain'), 'plain', 200],
     ['XML in another charset', answer('200 OK\r\nContent-Type: application/xml; charset=iso-8859-1\r\nContent-Length: 8', Buffer.from('<a>\xFC</a>', 'latin1')), '<a>ü</a>', 200],
+    ['a charset that has no such letters', answer('200 OK\r\nContent-Type: text/plain; charset=us-ascii\r\nContent-Length: 1', Buffer.from('\xFC', 'latin1')), 'ü', 200],
+    ['a page that names its charset itself', answer('200 OK\r\nContent-Type: text/html\r\nContent-Length: 38', '<meta charset=iso-2022-jp>\x1B$B$"\x1B(B... '), '<meta charset=iso-2022-jp>あ... ', 200],
     ['JSON in another charset', answer('200 OK\r\nContent-Type: application/json; charset=iso-8859-1\r\nContent-Length: 5', Buffer.from('["\xFC"]', 'latin1')), '["ü"]', 200],
   ]) {
     const peer = await playServer(t, [/\r\n\r\n/, data, ...next]);
@@ -171,6 +173,12 @@ test('reads every kind of answer, and stays in step', async (t) => {
     assert.strictEqual(rest.FullRequestNoBody('GET', '/'), null);
     assert.match(rest.LastErrorText, why);
   }
+  // A request without an answer shows none of an earlier one.
+  const lost = connect((await playServer(t, [/\r\n\r\n/, answer('302 Found\r\nLocation: /a\r\nContent-Length: 0'), /\r\n\r\n/])).port);
+  must(lost, 'FullRequestNoBody', 'GET', '/');
+  assert.strictEqual(lost.ResponseHdrByName('Location'), '/a');
+  assert.strictEqual(lost.FullRequestNoBody('GET', '/'), null);
+  assert.deepStrictEqual([lost.ResponseHdrByName('Location'), lost.ResponseHeader, lost.RedirectUrl()], [null, '', null]);
 });
 
 test('what a script leaves unread does not reach the next request', async (t) => {
