@@ -1,5 +1,5 @@
 'use strict';
-// Two web servers that keep what they hear, for the sequences of clients.
+// Two web servers that keep what they hear, for the sequences of clients. Each is a proxy for the other one, too.
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
@@ -8,9 +8,29 @@ const { evaluate } = require('./machine');
 const record = require('./recorder');
 
 async function twoServers(hear) {
+  const crypto = require('node:crypto');
   const http = require('node:http');
   const zlib = require('node:zlib');
+  const hosts = ['127.0.0.1', 'localhost']; // cookies don't tell ports apart
   const ports = [];
+  const file = Buffer.from(Array.from({ length: 2000 }, (_, i) => `line ${i}\n`).join(''));
+  const md5 = (text) => crypto.createHash('md5').update(text).digest('hex');
+
+  function isDigestRight({ method, headers }) {
+    const get = (name) => headers.authorization.match(new RegExp(`[ ,]${name}="?([^",]*)`))?.[1];
+    const secrets = { ann: 'secret@object', joe: 'secret@url' };
+    return get('response') === md5([md5(`${get('username')}:x:${secrets[get('username')]}`), get('nonce'), get('nc'), get('cnonce'), 'auth',
+      md5(`${method}:${get('uri')}`)].join(':'));
+  }
+  // What is another one each time says only whether it is right.
+  function loginOf(request) {
+    const value = request.headers.authorization ?? '';
+    if (value.startsWith('Digest')) return `Digest ${isDigestRight(request)}`;
+    return value.startsWith('OAuth') ? `OAuth ${value.match(/oauth_\w+/g)}` : value.replace(/Signature=.*/, '');
+  }
+  const withoutNumbers = (text) => text.replace(/(oauth_(nonce|timestamp|signature)=)[^&]*/g, '$1').replace(/-{12}\d{24}/g, 'boundary');
+  const redirect = (status, target) => (q, r, here, there) => r.writeHead(status, { Location: target(there) }).end('moved');
+
   const answers = {
     '/text': (q, r) => r.end(`text for ${q.method}`),
     '/empty': (q, r) => r.end(),
@@ -23,40 +43,78 @@ async function twoServers(hear) {
     '/cut': (q, r) => { r.writeHead(200, { 'Content-Length': 100 }).write('only the beg'); setTimeout(() => r.destroy(), 20); },
     '/close': (q, r) => r.setHeader('Connection', 'close').end('the last answer'),
     '/chunks': (q, r) => { r.write('one '); r.end('two'); },
-    '/here': (q, r) => r.writeHead(302, { Location: '/text' }).end('moved'),
-    '/there': (q, r, other) => r.writeHead(302, { Location: `http://127.0.0.1:${other}/text` }).end('moved'),
-    '/there307': (q, r, other) => r.writeHead(307, { Location: `http://127.0.0.1:${other}/text` }).end('moved'),
+    '/slow': (q, r) => { r.write('one '); setTimeout(() => r.end('two'), 100); },
+    '/here': redirect(302, () => '/text'),
+    '/there': redirect(302, (there) => `${there}/text`),
+    '/there307': redirect(307, (there) => `${there}/text`),
+    '/here301': redirect(301, () => '/echo'),
+    '/here303': redirect(303, () => '/echo'),
+    '/here308': redirect(308, () => '/echo'),
+    '/toPrivate': redirect(302, () => '/private'),
+    '/toDigest': redirect(307, () => '/digest'),
+    '/thereCookie': redirect(302, (there) => `${there}/cookie`),
+    '/echo': (q, r, here, there, body) => r.end(withoutNumbers(`${q.method} ${q.headers['content-type']} ${body}`)),
+    '/cookie': (q, r, here) => r.setHeader('Set-Cookie', `sid=secret@${here}`).end('a cookie'),
+    // For whom it is, and until when.
+    '/yours': (q, r) => r.writeHead(200, { 'Cache-Control': 'max-age=100', 'Content-Type': 'text/plain', Vary: 'X-A' })
+      .end(`for ${[loginOf(q), q.headers.cookie, q.headers['x-a']]}`),
+    '/old': (q, r) => (q.headers['if-none-match'] === '"1"' ? r.writeHead(304)
+      : r.writeHead(200, { ETag: '"1"', Expires: 'Thu, 01 Jan 2015 00:00:00 GMT', 'Content-Type': 'text/html' })).end('old text'),
+    '/file'(q, r) {
+      const from = Number(q.headers.range?.match(/\d+/)[0] ?? 0);
+      r.setHeader('ETag', '"1"');
+      if (from < file.length && (q.headers['if-range'] ?? '"1"') === '"1"' && from)
+        return r.writeHead(206, { 'Content-Range': `bytes ${from}-${file.length - 1}/${file.length}` }).end(file.subarray(from));
+      if (from >= file.length) return r.writeHead(416, { 'Content-Range': `bytes */${file.length}` }).end();
+      r.writeHead(200, { 'Content-Length': file.length });
+      if (q.url.endsWith('whole')) return r.end(file);
+      r.write(file.subarray(0, 10000));
+      setTimeout(() => r.destroy(), 20);
+    },
     '/private': (q, r) => (q.headers.authorization?.startsWith('Basic ')
       ? r.end(`hello ${Buffer.from(q.headers.authorization.slice(6), 'base64')}`)
       : r.writeHead(401, { 'WWW-Authenticate': 'Basic realm="x"' }).end('who are you?')),
+    '/digest': (q, r) => (loginOf(q) === 'Digest true' ? r.end('hello')
+      : r.writeHead(401, { 'WWW-Authenticate': 'Digest realm="x", nonce="1", qop="auth"' }).end('who are you?')),
   };
   const servers = [0, 1].map((number) => http.createServer((request, response) => {
-    const body = [];
-    request.on('data', (data) => body.push(data)).on('end', () => {
-      const { method, url, rawHeaders } = request;
+    const chunks = [];
+    request.on('data', (data) => chunks.push(data)).on('end', () => {
+      const { method, rawHeaders } = request;
+      const [, port, url] = request.url.match(/^(?:http:\/\/[^/]+?:(\d+))?(.*)/);
+      const server = port ? ports.indexOf(Number(port)) : number;
+      const body = Buffer.concat(chunks).toString('latin1');
       const fields = [];
-      for (let i = 0; i < rawHeaders.length; i += 2) fields.push(`${rawHeaders[i]}: ${rawHeaders[i + 1]}`);
-      hear({ server: number, method, url, fields: fields.sort(), body: Buffer.concat(body).toString('latin1') });
+      for (let i = 0; i < rawHeaders.length; i += 2) {
+        const isNumber = /date|sha256/i.test(rawHeaders[i]) || (rawHeaders[i] === 'Content-Length' && body.includes('oauth_'));
+        fields.push(`${rawHeaders[i]}: ${isNumber ? '' : rawHeaders[i] === 'Authorization' ? loginOf(request) : withoutNumbers(rawHeaders[i + 1])}`);
+      }
+      hear({ server, isProxy: Boolean(port), method, url: withoutNumbers(url), fields: fields.sort(), body: withoutNumbers(body) });
       const answer = answers[url.replace(/\?.*/, '')];
-      answer ? answer(request, response, ports[1 - number]) : response.writeHead(400).end('?');
+      answer ? answer(request, response, server, `http://${hosts[1 - server]}:${ports[1 - server]}`, body) : response.writeHead(400).end('?');
     });
-  }).on('clientError', () => hear({ server: number, method: 'nonsense' })));
+  }).on('clientError', (error, socket) => {
+    if (error.code !== 'ECONNRESET') hear({ server: number, method: 'nonsense' });
+    socket.destroy();
+  }));
   for (const server of servers) {
     await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
     ports.push(server.address().port);
   }
-  return ports;
+  return { urls: ports.map((port, i) => `http://${hosts[i]}:${port}`), file: file.toString('latin1') };
 }
 
 const pages = ['text', 'empty', 'latin', 'gzip', 'stored.gz', 'missing', 'busy', 'none', 'cut', 'close', 'chunks', 'here', 'there',
-  'there307', 'private'];
+  'there307', 'here301', 'here303', 'here308', 'toPrivate', 'toDigest', 'thereCookie', 'echo', 'cookie', 'yours', 'old', 'private', 'digest'];
 
 async function open() {
   const servers = await record(twoServers);
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
   return {
-    urls: servers.place.map((port) => `http://127.0.0.1:${port}`),
+    urls: servers.place.urls,
+    wholeFile: servers.place.file, // of the page "file"
     file: path.join(folder, 'file'),
+    kept: path.join(folder, 'kept'), // cookies and cached pages
     heard: servers.heard,
     async close() {
       fs.rmSync(folder, { recursive: true });
@@ -65,24 +123,42 @@ async function open() {
   };
 }
 
+function isAstray({ server, isProxy, fields = [] }, target) {
+  return fields.some((field) => (/^Authorization/i.test(field) ? server !== target
+    : /^Proxy-Authorization/i.test(field) ? !isProxy : /^Cookie/i.test(field) && field.includes(`secret@${1 - server}`)));
+}
+
 // Runs the last request of a sequence twice: on its object, and on a new one that has the settings and no past. Of several
-// settings of one kind the last one counts. What differs is a fault, and so is a secret that another server hears.
-function compareWithNew(trial, world, begin, look) {
+// settings of one kind the last one counts. What differs is a fault, and so is a secret that another server hears. With a
+// cache the servers may hear less, but the script gets what it gets without one.
+async function compareWithNew(trial, world, begin, look) {
   const last = trial.steps.at(-1);
   if (!last.isRequest) return [];
-  const request = (names) => {
+  const before = `${world.kept}.before`;
+  const request = async (names) => {
     fs.rmSync(world.file, { force: true });
+    fs.rmSync(world.kept, { recursive: true, force: true });
+    fs.cpSync(before, world.kept, { recursive: true });
     world.heard();
-    return { result: evaluate(last.text, names), heard: world.heard(), ...look(names) };
+    return { result: await evaluate(last.text, names), heard: world.heard(), ...look(names) };
   };
   const settings = trial.steps.filter((step, i) => step.setting && !trial.steps.slice(i + 1).some((next) => next.setting === step.setting));
   const names = begin(world);
-  for (const step of settings) evaluate(step.text, names);
-  const [seen, fresh] = [request(trial.names), request(names)];
-  const faults = Object.keys(seen).filter((field) => !isDeepStrictEqual(seen[field], fresh[field]));
-  const astray = seen.heard.some(({ server, fields = [] }) => server !== last.server &&
-    fields.some((field) => /^(Authorization|Cookie)/i.test(field)));
-  return astray ? ['a secret for another server', ...faults] : faults;
+  for (const step of settings) if (step.setting !== 'cache') evaluate(step.text, names);
+  fs.mkdirSync(world.kept, { recursive: true });
+  fs.rmSync(before, { recursive: true, force: true });
+  fs.renameSync(world.kept, before);
+  const [seen, fresh] = [await request(trial.names), await request(names)];
+  const hasCache = settings.some((step) => step.setting === 'cache');
+  const faults = Object.keys(seen).filter((field) => !(field === 'heard' && hasCache) && !isDeepStrictEqual(seen[field], fresh[field]));
+  return seen.heard.some((heard) => isAstray(heard, last.server)) ? ['a secret for another server', ...faults] : faults;
 }
 
-module.exports = { open, pages, compareWithNew };
+// A call that runs as a task, to its end or for a moment.
+const done = (task) => new Promise((resolve) => task.Run(() => resolve([task.TaskSuccess, task.GetResultString()])));
+function cancelled(task) {
+  setTimeout(() => task.Cancel(), 20);
+  return new Promise((resolve) => task.Run(() => resolve(task.Status)));
+}
+
+module.exports = { open, pages, compareWithNew, done, cancelled };
