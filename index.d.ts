@@ -3448,7 +3448,10 @@ export class Http extends ReportingObject {
   DownloadHash(url: string, hashAlgorithm: string, encoding: string): string | null;
   /** `DownloadHash` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   DownloadHashAsync(url: string, hashAlgorithm: string, encoding: string): Task;
-  /** Fetches a text in the given charset and appends it to a `StringBuilder`. */
+  /**
+   * Fetches a text in the given charset and appends it to a `StringBuilder`. Empty: the charset that the server
+   * names.
+   */
   DownloadSb(url: string, charset: string, out: StringBuilder): boolean;
   /** `DownloadSb` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   DownloadSbAsync(url: string, charset: string, out: StringBuilder): Task;

@@ -49,6 +49,7 @@ const steps = {
   'download into memory': request(1, (url) => `((d) => [h.DownloadBd(${url}, d), d.GetBinary()])(new N.BinData())`),
   'only the head': request(1, (url) => `shown(h.QuickRequest('HEAD', ${url}))`),
   'to nobody': { make: () => ({ text: "h.QuickGetStr('http://127.0.0.1:1/')", isRequest: true, server: -1 }) },
+  'post much': request(1, (url) => `shown(h.PBinary('PUT', ${url.replace(/\/[^/]*`$/, '/early')}\`, Buffer.alloc(3e6), 'a/b', false, false))`),
   'a user agent': setting('agent', (r) => `h.UserAgent = ${literal(r.pick(['me/1', 'you/2']))}`),
   'a field': setting('field', (r) => `h.SetRequestHeader('X-A', ${literal(r.pick(['1', '2']))})`),
   'no field': setting('field', () => "h.RemoveRequestHeader('X-A')"),

@@ -57,6 +57,7 @@ const steps = {
   'plain bodies': setting('coding', () => "r.RemoveHeader('Content-Encoding')"),
   'a type': setting('type', (random) => `r.AddHeader('Content-Type', ${literal(random.pick(['application/json', 'text/plain; charset=iso-8859-1']))})`),
   'no type': setting('type', () => "r.RemoveHeader('Content-Type')"),
+  'post much': request(1, () => `r.FullRequestBinary('POST', '/early', Buffer.alloc(3e6))`),
   'a parameter': setting('parameter a', (random) => `r.AddQueryParam('a', ${literal(random.pick(['1', 'ä &', '']))})`),
   'no parameter': setting('parameter a', () => "r.RemoveQueryParam('a')"),
   'a field': setting('field', (random) => `r.AddHeader('X-A', ${literal(random.pick(['1', '2']))})`),

@@ -42,6 +42,7 @@ async function twoServers(hear) {
     '/none': (q, r) => r.writeHead(204).end(),
     '/cut': (q, r) => { r.writeHead(200, { 'Content-Length': 100 }).write('only the beg'); setTimeout(() => r.destroy(), 20); },
     '/close': (q, r) => r.setHeader('Connection', 'close').end('the last answer'),
+    '/gone': (q, r) => r.end('nobody is there any more', () => q.socket.destroy()), // without a word
     '/chunks': (q, r) => { r.write('one '); r.end('two'); },
     '/slow': (q, r) => { r.write('one '); setTimeout(() => r.end('two'), 100); },
     '/here': redirect(302, () => '/text'),
@@ -78,6 +79,7 @@ async function twoServers(hear) {
       : r.writeHead(401, { 'WWW-Authenticate': 'Digest realm="x", nonce="1", qop="auth"' }).end('who are you?')),
   };
   const servers = [0, 1].map((number) => http.createServer((request, response) => {
+    if (request.url === '/early') return response.writeHead(413).end('too much'); // without the body
     const chunks = [];
     request.on('data', (data) => chunks.push(data)).on('end', () => {
       const { method, rawHeaders } = request;
@@ -94,7 +96,7 @@ async function twoServers(hear) {
       answer ? answer(request, response, server, `http://${hosts[1 - server]}:${ports[1 - server]}`, body) : response.writeHead(400).end('?');
     });
   }).on('clientError', (error, socket) => {
-    if (error.code !== 'ECONNRESET') hear({ server: number, method: 'nonsense' });
+    if (/^HPE_(?!INVALID_EOF)/.test(error.code)) hear({ server: number, method: 'nonsense' });
     socket.destroy();
   }));
   for (const server of servers) {
@@ -104,7 +106,7 @@ async function twoServers(hear) {
   return { urls: ports.map((port, i) => `http://${hosts[i]}:${port}`), file: file.toString('latin1') };
 }
 
-const pages = ['text', 'empty', 'latin', 'gzip', 'stored.gz', 'missing', 'busy', 'none', 'cut', 'close', 'chunks', 'here', 'there',
+const pages = ['text', 'empty', 'latin', 'gzip', 'stored.gz', 'missing', 'busy', 'none', 'cut', 'close', 'gone', 'early', 'chunks', 'here', 'there',
   'there307', 'here301', 'here303', 'here308', 'toPrivate', 'toDigest', 'thereCookie', 'echo', 'cookie', 'yours', 'old', 'private', 'digest'];
 
 async function open() {

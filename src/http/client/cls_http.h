@@ -317,7 +317,7 @@ class ClsHttp : public _clsHttp {
   bool DownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events);
   /// Fetches what a `BinData` still lacks of the file.
   bool ResumeDownloadBd(const XString& url, ClsBinData* out, ProgressEvent* events);
-  /// Fetches a text in the given charset and appends it to a `StringBuilder`.
+  /// Fetches a text in the given charset and appends it to a `StringBuilder`. Empty: the charset that the server names.
   bool DownloadSb(const XString& url, const XString& charset, ClsStringBuilder* out, ProgressEvent* events);
   /// Fetches a file and gives only its hash.
   bool DownloadHash(const XString& url, const XString& hashAlgorithm, const XString& encoding, XString& out,
@@ -477,7 +477,6 @@ class ClsHttp : public _clsHttp {
   static void setDomain(ClsHttpResponse& response, std::string_view host);
   bool quickText(const char* method, const char* verb, const XString& url, XString& out, ProgressEvent* events);
   bool quickBytes(const XString& url, DataBuffer& out, SocketParams& sp, LogBase& log);
-  void takeText(DataBuffer& body, XString& out);
   ClsHttpResponse* sendBody(HttpFrame& frame, const BodyRequest& request, const DataBuffer& body);
   ClsHttpResponse* sendText(const char* method, const BodyRequest& request, const XString& text, const XString& charset,
                             ProgressEvent* events);

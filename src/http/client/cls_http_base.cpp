@@ -113,6 +113,13 @@ void _clsHttp::setLastBody(const XString& text) {
   m_heapBytes = text.getSizeUtf8();
 }
 
+void _clsHttp::takeBodyText(DataBuffer& body, XString& out, LogBase& log) {
+  StringBuffer text;
+  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, log);
+  convertResponseBodyToUtf8(m_lastResult.m_responseHeader, body, text, log);
+  out.takeUtf8Sb(text);
+}
+
 bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
                               const UrlObject* start) {
   const LogContextExitor context(log, "httpRequestStr");
@@ -127,10 +134,7 @@ bool _clsHttp::httpRequestStr(const char* verb, const XString& url, XString& out
   if (start) parts.takeLoginOf(*start);
   HttpClient http(*this, m_lastResult, sp, log);
   const bool ok = http.quickRequest(verb, parts, body);
-  StringBuffer text;
-  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, log);
-  convertResponseBodyToUtf8(m_lastResult.m_responseHeader, body, text, log);
-  out.takeUtf8Sb(text);
+  takeBodyText(body, out, log);
   if (keepsBodyOf(out.getSizeUtf8())) setLastBody(out);
   if (!ok) {
     m_pool.removeNonConnected(log);

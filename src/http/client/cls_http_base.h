@@ -119,6 +119,9 @@ class _clsHttp : public _clsTls {
   bool httpRequestStr(const char* verb, const XString& url, XString& out, SocketParams& sp, LogBase& log,
                       const UrlObject* start = nullptr);
 
+  // The body of the last response as a text, in the charset that it is written in. Empties the body.
+  void takeBodyText(DataBuffer& body, XString& out, LogBase& log);
+
   HttpControl m_control;
   HttpConnPool m_pool;
   HttpResult m_lastResult;

@@ -122,8 +122,12 @@ bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBu
   DataBuffer bytes;
   if (!frame.begun() || !checkObjectArg(out, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
   XString text;
+  if (charset.isEmpty()) {  // as the server says
+    takeBodyText(bytes, text, frame.log);
+    return frame.done(out->Append(text));
+  }
   unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), bytes, frame.log);
-  const bool isKnown = charset.isEmpty() || codePageFromName(charset.getUtf8()) != 0;
+  const bool isKnown = codePageFromName(charset.getUtf8()) != 0;
   if (isKnown && appendBytesInCharsetName(charset, bytes, text, frame.log)) return frame.done(out->Append(text));
   frame.log.LogError("The file downloaded successfully, but..");
   frame.log.LogError("Failed to convert downloaded file from specified charset.");

@@ -6,6 +6,7 @@
 #include "core/string/text_view.h"
 #include "http/client/cls_http_frame.h"
 #include "http/client/cls_http_response.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_client.h"
 #include "text/encoding_mode.h"
 
@@ -129,10 +130,13 @@ void ClsHttp::keepResponseBody(const HttpResult& result, const DataBuffer& body)
   const auto isOf = [&](const char* type) { return answer.hasFieldMatching("Content-Type", type); };
   if (body.isEmpty() || !keepsBodyOf(body.getSize())) return;
   if (status >= 200 && status < 300 && !isOf("*text*") && !isOf("*xml*") && !isOf("*json*")) return;
-  StringBuffer charset;
-  answer.getCharset(charset);
+  DataBuffer copy;
+  StringBuffer converted;
   XString text;
-  text.appendFromCharsetDb(body, charset.isEmpty() ? "utf-8" : charset.getString()).anyway();
+  LogNull quiet;
+  copy.appendDb(body);
+  convertResponseBodyToUtf8(answer, copy, converted, quiet);
+  text.takeUtf8Sb(converted);
   setLastBody(text);
 }
 

@@ -78,18 +78,9 @@ bool ClsHttp::binaryRequestX(const BodyRequest& request, const DataBuffer& body,
   DataBuffer answer;
   const bool ok = binaryRequest(request, body, m_lastResult, answer, sp, log);
   XString text;
-  takeText(answer, text);
+  takeBodyText(answer, text, log);
   if (keepsBodyOf(text.getSizeUtf8())) setLastBody(text);
   return ok && out.copyFromX(text);
-}
-
-// As the Content-Type field says, and not as the document does.
-void ClsHttp::takeText(DataBuffer& body, XString& out) {
-  StringBuffer charset;
-  LogNull quiet;
-  unpackGzipFile(m_lastResult.m_responseHeader, uint64_t(m_control.m_maxResponseSize), body, quiet);
-  m_lastResult.m_responseHeader.getCharset(charset);
-  out.takeDbWithCharset(body, charset.isEmpty() ? "utf-8" : charset.getString()).anyway();
 }
 
 bool ClsHttp::PostBinary(const XString& url, const DataBuffer& body, const XString& contentType, bool md5, bool gzip,
@@ -180,7 +171,7 @@ bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const
     return false;
   finalizeRequestHeader(whole, log);
   if (!fullRequest(url, whole, m_lastResult, answer, sp, log) || !isStatusBelow400(m_lastResult, log)) return false;
-  takeText(answer, out);
+  takeBodyText(answer, out, log);
   return true;
 }
 

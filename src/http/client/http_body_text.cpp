@@ -58,6 +58,13 @@ static bool isTextType(string_view type) {
   return sameNoCase(form, "+xml") || sameNoCase(form, "+json");
 }
 
+static const char* charsetOfMark(const DataBuffer& body) {
+  return body.beginsWith("\xEF\xBB\xBF", 3) ? "utf-8"
+         : body.beginsWith("\xFF\xFE", 2)   ? "utf-16"
+         : body.beginsWith("\xFE\xFF", 2)   ? "utf-16be"
+                                            : nullptr;
+}
+
 void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, LogBase& log) {
   const bool is7bit = body.is7bit();
   const auto dropIfUseless = [&] {
@@ -70,12 +77,9 @@ void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, Lo
     log.LogDataSb("htmlCharset", charset);
     dropIfUseless();
   }
-  if (body.beginsWith("\xEF\xBB\xBF", 3)) {
-    log.LogInfo("Response begins with utf-8 preamble.");
-    charset.setString("utf-8");
-  } else if (charset.isEmpty() && (body.beginsWith("\xFF\xFE", 2) || body.beginsWith("\xFE\xFF", 2))) {
-    log.LogInfo("Response begins with utf-16 preamble.");
-    charset.setString(body.beginsWith("\xFF", 1) ? "utf-16" : "utf-16be");
+  if (const char* const marked = charsetOfMark(body)) {  // which counts more than any name
+    log.LogData("preambleCharset", marked);
+    charset.setString(marked);
   } else if (charset.isEmpty() && !is7bit) {
     const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
     log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");
@@ -96,15 +100,13 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
                               : start.find("<!DOCTYPE HTML") != start.npos;
   const bool isXml = !isHtml && (isTyped ? type.containsSubstringNoCase("xml") : start.find("<?xml") != start.npos);
   const bool isJson = !isHtml && !isXml && type.containsSubstringNoCase("json");
-  if (isTyped ? isTextType(type.view()) : isHtml || isXml) {
-    header.getCharset(charset);
+  header.getCharset(charset);
+  if (!charset.isEmpty() || (isTyped ? isTextType(type.view()) : isHtml || isXml || charsetOfMark(body))) {
     if (!charset.isEmpty()) {
       log.LogDataSb("responseHdrCharset", charset);
       // Many services name the charset of their system here, and write UTF-8 all the same.
-      if (!beginsNoCase(type.view(), "text/") && !body.containsChar(0) && isValidUtf8(body.getData(), body.getSize()))
+      if ((isXml || isJson) && !body.containsChar(0) && isValidUtf8(body.getData(), body.getSize()))
         charset.setString("utf-8");
-    } else if (isJson) {
-      charset.setString("utf-8");
     } else if (isXml && !body.is7bit()) {
       if (body.convertXmlToUtf8(log)) {
         charset.setString("utf-8");

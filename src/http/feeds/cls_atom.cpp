@@ -68,11 +68,8 @@ bool ClsAtom::DownloadAtom(const XString& url, ProgressEvent* events) {
   CommandFrame frame(*this, "DownloadAtom", events);
   if (!frame.begun()) return frame.done(false);
   XString xml;
-  const bool ok = downloadFeed(*this, url, xml, frame.sp, frame.log);
-  if (ok)
-    m_top->loadXmlText(xml.view(), true, frame.log);
-  else
-    m_top->Clear();
+  const bool ok = downloadFeed(*this, url, xml, frame.sp, frame.log) && m_top->loadXmlText(xml.view(), true, frame.log);
+  if (!ok) m_top->Clear();
   return frame.done(ok);
 }
 

@@ -27,9 +27,8 @@ bool ClsRss::LoadRssFile(const XString& path) {
 bool ClsRss::DownloadRss(const XString& url, ProgressEvent* events) {
   CommandFrame frame(*this, "DownloadRss", events);
   XString xml;
-  if (!frame.begun() || !downloadFeed(*this, url, xml, frame.sp, frame.log)) return frame.done(false);
-  m_element->loadXmlText(xml.view(), true, frame.log);
-  return frame.done(true);
+  return frame.done(frame.begun() && downloadFeed(*this, url, xml, frame.sp, frame.log) &&
+                    m_element->loadXmlText(xml.view(), true, frame.log));
 }
 
 bool ClsRss::ToXmlString(XString& out) {

@@ -270,6 +270,10 @@ bool ClsSpider::crawl(size_t position, SocketParams& sp, LogBase& log) {
     logMasked(log, "url", url);
     XString html;
     if (!httpRequestStr("GET", XString(url.c_str()), html, sp, log, &m_start)) {
+      if (sp.m_aborted && wasSeen(url)) {  // the next call goes on with it
+        m_unspidered.insert(m_unspidered.begin() + ptrdiff_t(std::min(position, m_unspidered.size())), url);
+        return false;
+      }
       m_failed.push_back(url);
       continue;
     }
@@ -403,7 +407,7 @@ bool ClsSpider::fetchRobots(SocketParams& sp, LogBase& log) {
   StringBuffer url;
   const bool hasStart = !m_start.m_host.isEmpty();
   UrlObject::combineUrl(hasStart ? m_start.m_url.view() : "http://" + m_domain, "/robots.txt", url);
-  log.LogDataSb("robotsUrl", url);
+  logMasked(log, "robotsUrl", url.view());
   const CacheControl kept = m_control.m_cacheControl;
   m_control.m_cacheControl.m_fetchFromCache = m_control.m_cacheControl.m_updateCache = false;
   XString text;

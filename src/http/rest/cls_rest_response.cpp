@@ -301,7 +301,7 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
   if (isXml && (!declared.isEmpty() || charset.isEmpty())) {
     body.convertXmlToUtf8(log);
   } else if (!isUtf8) {
-    if (type.beginsWith("text/")) checkCharset(body, type.beginsWith("text/html"), charset, log);
+    if (isXml || isJson || type.beginsWith("text/")) checkCharset(body, type.beginsWith("text/html"), charset, log);
     if (!charset.isEmpty() && !charset.equalsIgnoreCase("utf-8"))
       return out.appendFromCharsetDb(body, charset.getString());
   }

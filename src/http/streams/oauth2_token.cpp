@@ -84,6 +84,7 @@ bool ClsOAuth2::takeTokens(const TokenAnswer& answer) {
   for (StringBuffer& text : found) text.setSecureFlag(true);
   LogNull noLog;
   const string_view type = answer.contentType.view(), body = trimmedView(answer.body.view());
+  bool isPage = false;
   if (findNoCase(type, "json") != type.npos || body.starts_with('{')) {
     const auto json = Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew());
     constexpr int32_t kString = 1;
@@ -96,12 +97,14 @@ bool ClsOAuth2::takeTokens(const TokenAnswer& answer) {
     _qxParamSet params;
     params.loadUrlEncodedPairs(StringBuffer(body), true);
     for (int i = 0; i < 3; ++i) params.getParamValue(kNames[i], found[i]);
+  } else {
+    isPage = answer.status < 400;  // of a network that wants a login of its own
   }
   const CritSecExitor lock(this);
   m_accessTokenResponse.copyFromX(answer.body);
-  // Who is too busy has refused nothing: the old token may still be good.
+  // Who is too busy, or not even asked, has refused nothing: the old token may still be good.
   constexpr int32_t kTimedOut = 408, kTooMany = 429;
-  if (found[0].isEmpty() && (answer.status >= 500 || answer.status == kTimedOut || answer.status == kTooMany))
+  if (found[0].isEmpty() && (isPage || answer.status >= 500 || answer.status == kTimedOut || answer.status == kTooMany))
     return false;
   for (int i = 0; i < 3; ++i) {
     // Many servers send a refresh token only once.

@@ -79,8 +79,8 @@ test('feeds are fetched; a page that is no feed leaves the document, a failure o
     answer('200 OK', 'sorry'), answer('200 OK', '<feed><entry/><entry/></feed>'), answer('404 Not Found', '<feed/>'));
   const url = `http://127.0.0.1:${peer.port}/feed.xml`;
   const rss = new tolvane.Rss();
-  for (let i = 0; i < 2; i++) {
-    must(rss, 'DownloadRss', url);
+  for (const isFeed of [true, false]) {
+    assert.strictEqual(rss.DownloadRss(url), isFeed);
     assert.strictEqual(rss.GetChannel(0).GetString('title'), 'News');
   }
   const atom = new tolvane.Atom();

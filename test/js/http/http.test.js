@@ -130,6 +130,15 @@ test('texts come in the charset of the answer', () => {
   for (const type of ['text/xml', 'application/xml', 'application/rss+xml', 'application/xml; charset=iso-8859-1', 'application/json;charset=ISO-8859-1']) {
     assert.match(must(http, 'QuickGetStr', `${site}/typed/${encodeURIComponent(type)}`), /<a>ü<\/a>/, type);
   }
+  // Each method reads them in the same way.
+  for (const path of ['text/', 'text/us-ascii', 'text/no-such-charset', 'utf8', 'utf16']) {
+    const url = `${site}/${path}`;
+    const into = builder('');
+    must(http, 'DownloadSb', url, '', into);
+    const texts = [into.GetAsString(), must(http, 'PostBinary', url, Buffer.from('x'), 'a/b', false, false), http.LastResponseBody,
+      must(http, 'PutText', url, 'x', 'utf-8', 'text/plain', false, false), must(http, 'QuickGet', url) && http.LastResponseBody];
+    assert.deepStrictEqual(texts, Array(5).fill('Grüße'), path);
+  }
 });
 
 test('large answers come whole, with their length and in chunks', () => {

@@ -155,6 +155,7 @@ test('what the token endpoint may answer', async (t) => {
     { type: 'application/octet-stream', body: ' {"access_token":"n\\u0065w","refresh_token":""}' },
     { status: 500, body: { access_token: 'even so' } },
     { status: 503, body: 'busy' },
+    { type: 'text/html', body: 'Welcome to our network! Please sign in.' },
     { body: { access_token: 1, x: 'y' } });
   const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, UseBasicAuth: true });
   let url = must(oauth2, 'StartAuth');
@@ -176,7 +177,7 @@ test('what the token endpoint may answer', async (t) => {
   must(oauth2, 'SetRefreshHeader', 'X-One', '1');
   must(oauth2, 'SetRefreshHeader', 'X-Two', '2');
   must(oauth2, 'SetRefreshHeader', 'X-One', '');
-  for (const [ok, token] of [[true, 'new'], [true, 'even so'], [false, 'even so'], [false, '']]) {
+  for (const [ok, token] of [[true, 'new'], [true, 'even so'], [false, 'even so'], [false, 'even so'], [false, '']]) {
     assert.deepStrictEqual([await succeeds(oauth2.RefreshAccessTokenAsync()), oauth2.AccessToken, oauth2.RefreshToken], [ok, token, 'keep me']);
   }
   assert.deepStrictEqual(asked[2].form, { refresh_token: 'keep me', scope: '', grant_type: 'refresh_token' });

@@ -1,7 +1,7 @@
 'use strict';
 const assert = require('node:assert');
 const { before, test } = require('node:test');
-const { tolvane, must, freePort, serve } = require('../../support');
+const { tolvane, must, freePort, serve, playServer, untilWaiting } = require('../../support');
 
 const port = freePort();
 const site = `http://127.0.0.1:${port}`;
@@ -68,6 +68,20 @@ test('links are resolved where the page is, and robots.txt is that of the site',
   spider.Initialize('http://site.test/');
   for (const url of ['http://mysite.test/', 'http://site.test.evil.test/', 'http://www.site.test/']) spider.AddUnspidered(url);
   assert.strictEqual(spider.NumUnspidered, 2);
+});
+
+test('a page whose fetching is stopped stays in the queue', async (t) => {
+  const peer = await playServer(t, [/robots.txt/, 'HTTP/1.1 404 No\r\nConnection: close\r\n\r\n'], [/slow/, Infinity], [/slow/, 'HTTP/1.1 200 OK\r\n\r\npage']);
+  const spider = new tolvane.Spider();
+  spider.Initialize(`http://127.0.0.1:${peer.port}/slow`);
+  const crawl = spider.CrawlNextAsync();
+  const ended = new Promise((resolve) => crawl.Run(resolve));
+  await untilWaiting(crawl);
+  crawl.Cancel();
+  await ended;
+  assert.deepStrictEqual([crawl.TaskSuccess, spider.NumFailed, spider.NumUnspidered], [false, 0, 1]);
+  must(spider, 'CrawlNext');
+  assert.strictEqual(spider.LastHtml, 'page');
 });
 
 test('the login of the first URL is for its whole site', () => {
