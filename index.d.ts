@@ -3751,8 +3751,8 @@ export class HttpRequest extends LoggingObject {
   /** The charset of parameters and texts, `utf-8` for most services. */
   Charset: string;
   /**
-   * The content type of the body, empty at first. Set `application/x-www-form-urlencoded` yourself for a form.
-   * Files make it `multipart/form-data` if it is empty.
+   * The content type of the body, empty at first: then parameters go out as a form, and files make it
+   * `multipart/form-data`.
    */
   ContentType: string;
   /** All header fields at once, but for the content type. */

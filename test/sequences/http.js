@@ -29,7 +29,7 @@ const steps = {
   'post JSON': request(2, (url, r) => `shown(h.PostJson(${url}, ${literal(r.pick(texts))}))`),
   'post a form': request(2, (url) => `shown(h.PostUrlEncoded(${url}, form('größe', '5 €')))`),
   'post bytes': request(1, (url) => `h.PostBinary(${url}, Buffer.from([0, 1, 255]), 'application/octet-stream', false, false)`),
-  'post a request': request(2, (url, r) => `shown(h.SynchronousRequest(new URL(${url}).hostname, port(${url}), false, whole(${url}, ${r.below(5)})))`),
+  'post a request': request(2, (url, r) => `shown(h.SynchronousRequest(new URL(${url}).hostname, port(${url}), ${url}.startsWith('https'), whole(${url}, ${r.below(5)})))`),
   'resume a download': request(1, (url) => `[h.ResumeDownload(${url}, file), read(file)]`),
   'begin and resume a file': request(2, (url, r) => {
     const [first, then] = [r.pick(['', '?whole', '?a']), r.pick(['', '?whole'])].map((query) => `${url.replace(/\/[^/]*`$/, '/file')}${query}\``);
@@ -64,15 +64,18 @@ const steps = {
   'answers into memory': setting('stream', () => "h.StreamResponseBodyPath = ''"),
   'cookies or not': setting('cookies', (r) => `h.CookieDir = ${r.pick(['`${kept}/cookies`', "''"])}`),
   'a cache or not': setting('cache', (r) => `(h.NumCacheRoots || h.AddCacheRoot(kept + '/cache'), h.FetchFromCache = h.UpdateCache = ${r.chance(0.8)})`),
-  'a proxy': setting('proxy', (r) => `(h.ProxyDomain = '127.0.0.1', h.ProxyPort = port(${r.pick(['a', 'b'])}), h.ProxyAuthMethod = 'basic', h.ProxyLogin = h.ProxyPassword = ${literal(r.pick(['', 'p']))})`),
+  'certificates count, or not': setting('check', (r) => `h.RequireSslCertVerify = ${r.chance(0.7)}`),
+  'a pin': setting('pin', (r) => `h.TlsPinSet = ${r.pick(["''", "'sha256, base64, AAAA'"])}`),
+  'a certificate': setting('certificate', () => "h.SetSslClientCertPem(client, '')"),
+  'a proxy': setting('proxy', (r) => `(h.ProxyDomain = '127.0.0.1', h.ProxyPort = port(a), h.ProxyAuthMethod = 'basic', h.ProxyLogin = h.ProxyPassword = ${literal(r.pick(['', 'p']))})`),
   'no proxy': setting('proxy', () => "h.ProxyDomain = ''"),
   'a verb for redirects': setting('verb', (r) => `h.RedirectVerb = ${literal(r.pick(['GET', 'POST', '']))}`),
   'a type that is wanted': setting('type', (r) => `h.RequiredContentType = ${literal(r.pick(['text/plain', '']))}`),
   'a limit of the size': setting('size', (r) => `h.MaxResponseSize = ${r.pick([0, 5, 1000])}`),
 };
 
-const namesFor = ({ urls: [a, b], file, kept, wholeFile }) => ({
-  N: tolvane, h: new tolvane.Http(), a, b, file, kept,
+const namesFor = ({ urls: [a, b], file, kept, wholeFile, client }) => ({
+  N: tolvane, h: new tolvane.Http(), a, b, file, kept, client,
   port: (url) => Number(new URL(url).port),
   isWhole: (ok, text) => !ok || text === wholeFile || 'damaged',
   done, cancelled,

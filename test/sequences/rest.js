@@ -20,7 +20,7 @@ const steps = {
     weight: 3,
     make(random) {
       const server = random.below(2);
-      return { text: `r.Connect('127.0.0.1', ports[${server}], false, true)`, setting: 'connection', then: (view) => { view.server = server; } };
+      return { text: `r.Connect('127.0.0.1', ports[${server}], ${server === 1}, true)`, setting: 'connection', then: (view) => { view.server = server; } };
     },
   },
   get: request(4, (path, random) => `r.FullRequestNoBody(${literal(random.pick(['GET', 'GET', 'DELETE']))}, ${path})`),
@@ -45,7 +45,7 @@ const steps = {
   'from a socket': {
     make(random) {
       const server = random.below(2);
-      return { text: `(s.Connect('127.0.0.1', ports[${server}], false, 1000), r.UseConnection(s, true))`, setting: 'connection', then: (view) => { view.server = server; } };
+      return { text: `(s.Connect('127.0.0.1', ports[${server}], ${server === 1}, 1000), r.UseConnection(s, true))`, setting: 'connection', then: (view) => { view.server = server; } };
     },
   },
   'the connection ends': { make: () => ({ text: 'r.Disconnect(10)' }) },

@@ -1,17 +1,21 @@
 'use strict';
-// Two web servers that keep what they hear, for the sequences of clients. Each is a proxy for the other one, too.
+// Two web servers that keep what they hear, for the sequences of clients. The second one speaks TLS, the first one is a
+// proxy, too.
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { isDeepStrictEqual } = require('node:util');
+const tolvane = require('../..');
 const { evaluate } = require('./machine');
 const record = require('./recorder');
 
-async function twoServers(hear) {
+async function twoServers(hear, tls) {
   const crypto = require('node:crypto');
   const http = require('node:http');
+  const https = require('node:https');
+  const net = require('node:net');
   const zlib = require('node:zlib');
-  const hosts = ['127.0.0.1', 'localhost']; // cookies don't tell ports apart
+  const hosts = ['http://localhost', 'https://127.0.0.1']; // cookies don't tell ports apart
   const ports = [];
   const file = Buffer.from(Array.from({ length: 2000 }, (_, i) => `line ${i}\n`).join(''));
   const md5 = (text) => crypto.createHash('md5').update(text).digest('hex');
@@ -58,7 +62,7 @@ async function twoServers(hear) {
     '/cookie': (q, r, here) => r.setHeader('Set-Cookie', `sid=secret@${here}`).end('a cookie'),
     // For whom it is, and until when.
     '/yours': (q, r) => r.writeHead(200, { 'Cache-Control': 'max-age=100', 'Content-Type': 'text/plain', Vary: 'X-A' })
-      .end(`for ${[loginOf(q), q.headers.cookie, q.headers['x-a']]}`),
+      .end(`for ${[loginOf(q), q.headers.cookie, q.headers['x-a'], q.socket.getPeerCertificate?.().subject?.CN]}`),
     '/old': (q, r) => (q.headers['if-none-match'] === '"1"' ? r.writeHead(304)
       : r.writeHead(200, { ETag: '"1"', Expires: 'Thu, 01 Jan 2015 00:00:00 GMT', 'Content-Type': 'text/html' })).end('old text'),
     '/file'(q, r) {
@@ -78,7 +82,7 @@ async function twoServers(hear) {
     '/digest': (q, r) => (loginOf(q) === 'Digest true' ? r.end('hello')
       : r.writeHead(401, { 'WWW-Authenticate': 'Digest realm="x", nonce="1", qop="auth"' }).end('who are you?')),
   };
-  const servers = [0, 1].map((number) => http.createServer((request, response) => {
+  const servers = [0, 1].map((number) => (number ? https : http).createServer(number ? { ...tls, requestCert: true, rejectUnauthorized: false } : {}, (request, response) => {
     if (request.url === '/early') return response.writeHead(413).end('too much'); // without the body
     const chunks = [];
     request.on('data', (data) => chunks.push(data)).on('end', () => {
@@ -93,29 +97,41 @@ async function twoServers(hear) {
       }
       hear({ server, isProxy: Boolean(port), method, url: withoutNumbers(url), fields: fields.sort(), body: withoutNumbers(body) });
       const answer = answers[url.replace(/\?.*/, '')];
-      answer ? answer(request, response, server, `http://${hosts[1 - server]}:${ports[1 - server]}`, body) : response.writeHead(400).end('?');
+      answer ? answer(request, response, server, `${hosts[1 - server]}:${ports[1 - server]}`, body) : response.writeHead(400).end('?');
     });
   }).on('clientError', (error, socket) => {
     if (/^HPE_(?!INVALID_EOF)/.test(error.code)) hear({ server: number, method: 'nonsense' });
     socket.destroy();
+  }).on('connect', ({ url, headers }, socket) => {
+    if (headers.authorization || headers.cookie) hear({ server: number, method: 'CONNECT', fields: Object.keys(headers) });
+    const there = net.connect(url.split(':')[1], '127.0.0.1', () => {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n');
+      socket.pipe(there).pipe(socket);
+    });
+    there.on('error', () => socket.destroy());
+    socket.on('error', () => there.destroy()).on('close', () => there.destroy());
   }));
   for (const server of servers) {
     await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
     ports.push(server.address().port);
   }
-  return { urls: ports.map((port, i) => `http://${hosts[i]}:${port}`), file: file.toString('latin1') };
+  return { urls: ports.map((port, i) => `${hosts[i]}:${port}`), file: file.toString('latin1') };
 }
 
 const pages = ['text', 'empty', 'latin', 'gzip', 'stored.gz', 'missing', 'busy', 'none', 'cut', 'close', 'gone', 'early', 'chunks', 'here', 'there',
   'there307', 'here301', 'here303', 'here308', 'toPrivate', 'toDigest', 'thereCookie', 'echo', 'cookie', 'yours', 'old', 'private', 'digest'];
 
 async function open() {
-  const servers = await record(twoServers);
+  const data = (name) => path.join(__dirname, '../data/tls', name);
+  const roots = new tolvane.TrustedRoots();
+  if (!roots.LoadCaCertsPem(data('root.pem')) || !roots.Activate()) throw new Error(roots.LastErrorText);
+  const servers = await record(twoServers, { key: fs.readFileSync(data('peer.key'), 'utf8'), cert: fs.readFileSync(data('server.pem'), 'utf8') });
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
   return {
     urls: servers.place.urls,
     wholeFile: servers.place.file, // of the page "file"
     file: path.join(folder, 'file'),
+    client: ['client.pem', 'peer.key'].map((name) => fs.readFileSync(data(name), 'utf8')).join(''),
     kept: path.join(folder, 'kept'), // cookies and cached pages
     heard: servers.heard,
     async close() {

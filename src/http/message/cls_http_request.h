@@ -22,8 +22,8 @@ class ClsHttpRequest : public ClsBase {
   /// The charset of parameters and texts, `utf-8` for most services.
   void get_Charset(XString& out) { show(m_request.m_charset, out); }
   void put_Charset(const XString& charset) { set(m_request.m_charset, charset); }
-  /// The content type of the body, empty at first. Set `application/x-www-form-urlencoded` yourself for a form. Files
-  /// make it `multipart/form-data` if it is empty.
+  /// The content type of the body, empty at first: then parameters go out as a form, and files make it
+  /// `multipart/form-data`.
   void get_ContentType(XString& out);
   void put_ContentType(const XString& type);
   /// All header fields at once, but for the content type.

@@ -91,11 +91,11 @@ bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
 
 // ---- Payload ----
 
-bool ClsJws::setPayload(const XString& text, const XString& charset, bool includeBom, LogBase&) {
+bool ClsJws::setPayload(const XString& text, const XString& charset, bool includeBom, LogBase& log) {
   m_payload.clear();
-  const Kept kept = text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
+  m_lacksPayload = !text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
   m_heapBytes = m_payload.getSize();
-  return kept;
+  return !m_lacksPayload || refuse("The text cannot be written in this charset.", "charset", charset, log);
 }
 
 bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includeBom) {
@@ -106,6 +106,7 @@ bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includ
 bool ClsJws::SetPayloadBd(ClsBinData* bytes) {
   MethodFrame frame(*this, "SetPayloadBd");
   m_payload.clear();
+  m_lacksPayload = false;
   const bool ok = checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_payload);
   m_heapBytes = m_payload.getSize();
   return frame.done(ok);
@@ -210,6 +211,7 @@ bool ClsJws::addSignature(JoseMembers& to, int32_t index, std::string_view paylo
 // What the signer's alg asks for, or why it can't be had.
 bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& signature, LogBase& log) {
   const LogContextExitor context(log, "genBase64UrlSig");
+  if (m_lacksPayload) return refuse("There is no payload: the last one was refused.", log);
   StringBuffer name, curve;
   if (!getAlg(index, name, log)) return false;
   const JoseAlg alg(name.view());
@@ -255,6 +257,7 @@ bool ClsJws::LoadJwsSb(ClsStringBuilder* text) {
 
 bool ClsJws::load(std::string_view text, LogBase& log) {
   m_payload.clear();
+  m_lacksPayload = false;
   m_protected.clear();
   m_unprotected.clear();
   m_loadedPayload.clear();

@@ -105,6 +105,7 @@ class ClsJws : public ClsBase {
   std::atomic<bool> m_preferCompact{true}, m_preferFlattened{true};
   DataBuffer m_payload;
   std::atomic<int64_t> m_heapBytes{0};  // of the payload
+  bool m_lacksPayload = false;          // the one that the script has set could not be taken
   Headers m_protected, m_unprotected;
   JoseSecrets m_macKeys;
   JoseKeys m_privateKeys, m_publicKeys;

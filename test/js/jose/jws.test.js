@@ -99,6 +99,7 @@ test('what fails says why, and leaves the output alone', () => {
     [{ alg: 'RS256' }, (j) => j.SetPrivateKey(0, p384.privateKey), 'Need an RSA private key for the requested algorithm.'],
     [{ alg: 'ES256' }, (j) => j.SetPrivateKey(0, p384.privateKey), "ECC private key's curve does not match the requested curve."],
     [null, (j) => j.SetUnprotectedHeader(0, json({ alg: 'none' })), 'No protected header.'],
+    [{ alg: 'none' }, (j) => j.SetPayload('x', 'no-such-charset', false), 'There is no payload: the last one was refused.'],
     [{ alg: 'none' }, (j) => j.SetProtectedHeader(2, json({ alg: 'none' })), 'No headers set for index'],
   ]) {
     const [jws, text] = make(header, set);
