@@ -103,5 +103,5 @@ module.exports = {
     return { names: namesFor(world), view: {} };
   },
   judge: async (trial, world) => (trial.results.at(-1) === 'damaged' ? ['a damaged file']
-    : compareWithNew(trial, world, namesFor, ({ h }) => ({ status: h.LastStatus, success: h.LastMethodSuccess }))),
+    : compareWithNew(trial, world, namesFor, ({ h, read, file }) => ({ status: h.LastStatus, success: h.LastMethodSuccess, file: read(file) }))),
 };

@@ -32,7 +32,7 @@ async function twoServers(hear, tls) {
     if (value.startsWith('Digest')) return `Digest ${isDigestRight(request)}`;
     return value.startsWith('OAuth') ? `OAuth ${value.match(/oauth_\w+/g)}` : value.replace(/Signature=.*/, '');
   }
-  const withoutNumbers = (text) => text.replace(/(oauth_(nonce|timestamp|signature)=)[^&]*/g, '$1').replace(/-{12}\d{24}/g, 'boundary');
+  const withoutNumbers = (text) => text.replace(/(oauth_(nonce|timestamp|signature)=)[^&]*/g, '$1').replace(/-{12}\d{24}|-{27}[0-9A-F]{16}/g, "boundary");
   const redirect = (status, target) => (q, r, here, there) => r.writeHead(status, { Location: target(there) }).end('moved');
 
   const answers = {

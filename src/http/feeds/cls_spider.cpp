@@ -12,6 +12,7 @@
 #include "docs/html/html_tag.h"
 #include "http/feeds/robot_rules.h"
 #include "http/message/canonical_url.h"
+#include "http/message/header_line.h"
 #include "http/message/url_object.h"
 #include "text/content_coding.h"
 #include "text/host_name.h"
@@ -38,6 +39,15 @@ bool isInside(const std::string& host, std::string_view domain) {
   if (colon == domain.rfind(':')) domain = domain.substr(0, colon);  // else it is an IPv6 address
   const std::string name = sentHostName(domain);
   return !name.empty() && (sameNoCase(host, name) || (host.size() > name.size() && host.ends_with("." + name)));
+}
+
+// One page, however its address is written.
+std::string pageOf(std::string_view url) {
+  std::string page = requestLineText(url);
+  const size_t host = page.find("//");
+  const size_t path = host == page.npos ? 0 : page.find('/', host + 2);
+  for (size_t i = 0; i < std::min(path, page.size()); ++i) page[i] = asciiLower(page[i]);
+  return page;
 }
 
 // What is no page, or belongs to advertising.
@@ -238,7 +248,7 @@ bool ClsSpider::queue(std::string_view url) {
   if (!host.empty() && !isInside(host, m_domain)) return false;
   if (LogNull quiet; m_start.m_host.isEmpty() && beginsNoCase(url, "http")) m_start.loadUrl(url, quiet);
   m_unspidered.emplace_back(url);
-  m_seen->addString(StringBuffer(url));
+  addSeen(url);
   return true;
 }
 
@@ -360,7 +370,7 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, co
   if (!m_mustMatchPatterns.empty() && !matchesAny(url, m_mustMatchPatterns))
     return logDropped(url, "Excluded by must-match pattern.", log);
   url.resize(std::min(url.find('#'), url.size()));
-  if (!m_seen->addString(StringBuffer(url))) return logDropped(url, "Already visited. Skipping...", log);
+  if (!addSeen(url)) return logDropped(url, "Already visited. Skipping...", log);
   if (isOutbound(url)) {
     if (matchesAny(url, m_avoidOutboundPatterns)) return logDropped(url, "Excluded by avoid-out pattern", log);
     m_outbound.push_back(url);
@@ -377,6 +387,9 @@ void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, co
   if (why) return logDropped(url, why, log);
   m_unspidered.push_back(url);
 }
+
+bool ClsSpider::addSeen(std::string_view url) { return m_seen->addString(StringBuffer(pageOf(url))); }
+bool ClsSpider::wasSeen(std::string_view url) const { return m_seen->has(pageOf(url)); }
 
 bool ClsSpider::wasSeenWithOrWithoutWww(const std::string& url) const {
   std::string other = url;

@@ -135,7 +135,8 @@ class ClsSpider : public _clsHttp {
   void sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
                 LogBase& log);
   bool isOutbound(std::string_view url) const;
-  bool wasSeen(const std::string& url) const { return m_seen->has(url); }
+  bool addSeen(std::string_view url);  // false when it was there
+  bool wasSeen(std::string_view url) const;
   bool wasSeenWithOrWithoutWww(const std::string& url) const;
 
   std::unique_ptr<StringSeen> m_seen;

@@ -17,7 +17,10 @@ namespace {
 
 // Without a source of its own, a stream gives what a script writes into it.
 Ref<ClsStream> readableStream(ClsStream& stream) {
-  if (stream.hasSourceConfigured()) return Ref(&stream);
+  if (stream.hasSourceConfigured()) {
+    stream.beginSource();  // or its length would be that of the rest
+    return Ref(&stream);
+  }
   auto reader = Ref<ClsStream>::adopt(ClsStream::createNew());
   if (reader) reader->SetSourceStream(&stream);
   return reader;

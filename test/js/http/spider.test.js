@@ -7,7 +7,7 @@ const port = freePort();
 const site = `http://127.0.0.1:${port}`;
 const pages = {
   '/': `<title>Start</title><meta name="description" content="all of it"><a href="/a?x=1&amp;y=2">a</a> <a\n data-href="/no" title="a > b" href='b.html#top'>b</a>
-    <A HREF="b.html">again</A> <a href="http://other.test/x">away</a> <a href="http://other.test/?from=127.0.0.1/">away</a>
+    <A HREF="b.html">again</A> <a href="HTTP://127.0.0.1:${port}/b.html">once more</a> <a href="http://other.test/x">away</a> <a href="http://other.test/?from=127.0.0.1/">away</a>
     <a href="mailto:joe@a.test">m</a> <a href="tel:1">t</a> <a href="/manual.PDF">p</a> <a href="/archive.zip/index">i</a> <a href="#top">t</a>
     <a href="/private/c">no</a>`,
   '/a?x=1&y=2': '<a href="/">back</a><a href="/a?x=1&#038;y=2">this</a><a href="/d">d</a>',
