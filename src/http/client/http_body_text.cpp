@@ -78,7 +78,8 @@ void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, Lo
     dropIfUseless();
   }
   if (const char* const marked = charsetOfMark(body)) {  // which counts more than any name
-    log.LogData("preambleCharset", marked);
+    log.LogInfo(string_view(marked) == "utf-8" ? "Response begins with utf-8 preamble."
+                                               : "Response begins with utf-16 preamble.");
     charset.setString(marked);
   } else if (charset.isEmpty() && !is7bit) {
     const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
@@ -101,11 +102,15 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
   const bool isXml = !isHtml && (isTyped ? type.containsSubstringNoCase("xml") : start.find("<?xml") != start.npos);
   const bool isJson = !isHtml && !isXml && type.containsSubstringNoCase("json");
   header.getCharset(charset);
-  if (!charset.isEmpty() || (isTyped ? isTextType(type.view()) : isHtml || isXml || charsetOfMark(body))) {
+  // Scripts and forms, for instance. Some servers name a charset for all that they have, pictures too.
+  const bool isCalledText =
+      !charset.isEmpty() && codePageFromName(charset.getString()) >= kNoCharsets && !body.containsChar(0);
+  if (isCalledText || (isTyped ? isTextType(type.view()) : isHtml || isXml || charsetOfMark(body))) {
     if (!charset.isEmpty()) {
       log.LogDataSb("responseHdrCharset", charset);
       // Many services name the charset of their system here, and write UTF-8 all the same.
-      if ((isXml || isJson) && !body.containsChar(0) && isValidUtf8(body.getData(), body.getSize()))
+      if ((isXml || isJson || !beginsNoCase(type.view(), "text/")) && !body.containsChar(0) &&
+          isValidUtf8(body.getData(), body.getSize()))
         charset.setString("utf-8");
     } else if (isXml && !body.is7bit()) {
       if (body.convertXmlToUtf8(log)) {
