@@ -76,6 +76,9 @@ async function twoServers(hear, tls) {
       r.write(file.subarray(0, 10000));
       setTimeout(() => r.destroy(), 20);
     },
+    '/token': (q, r, here) => r.setHeader('Content-Type', 'application/json').end(`{"access_token":"new${here}","token_type":"Bearer"}`),
+    '/formToken': (q, r) => r.setHeader('Content-Type', 'application/x-www-form-urlencoded').end('access_token=a%26b&refresh_token=next'),
+    '/refused': (q, r) => r.writeHead(400, { 'Content-Type': 'application/json' }).end('{"error":"invalid_grant"}'),
     '/private': (q, r) => (q.headers.authorization?.startsWith('Basic ')
       ? r.end(`hello ${Buffer.from(q.headers.authorization.slice(6), 'base64')}`)
       : r.writeHead(401, { 'WWW-Authenticate': 'Basic realm="x"' }).end('who are you?')),
@@ -125,13 +128,14 @@ async function open() {
   const data = (name) => path.join(__dirname, '../data/tls', name);
   const roots = new tolvane.TrustedRoots();
   if (!roots.LoadCaCertsPem(data('root.pem')) || !roots.Activate()) throw new Error(roots.LastErrorText);
-  const servers = await record(twoServers, { key: fs.readFileSync(data('peer.key'), 'utf8'), cert: fs.readFileSync(data('server.pem'), 'utf8') });
+  const text = (...names) => names.map((name) => fs.readFileSync(data(name), 'utf8')).join('');
+  const servers = await record(twoServers, { key: text('peer.key'), cert: text('server.pem', 'sub.pem') });
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
   return {
     urls: servers.place.urls,
     wholeFile: servers.place.file, // of the page "file"
     file: path.join(folder, 'file'),
-    client: ['client.pem', 'peer.key'].map((name) => fs.readFileSync(data(name), 'utf8')).join(''),
+    client: text('client.pem', 'peer.key'),
     kept: path.join(folder, 'kept'), // cookies and cached pages
     heard: servers.heard,
     async close() {
@@ -141,8 +145,8 @@ async function open() {
   };
 }
 
-function isAstray({ server, isProxy, fields = [] }, target) {
-  return fields.some((field) => (/^Authorization/i.test(field) ? server !== target
+function isAstray({ server, isProxy, fields = [], body = '' }, target) {
+  return (server !== target && body.includes('client_secret')) || fields.some((field) => (/^Authorization/i.test(field) ? server !== target
     : /^Proxy-Authorization/i.test(field) ? !isProxy : /^Cookie/i.test(field) && field.includes(`secret@${1 - server}`)));
 }
 
