@@ -9889,7 +9889,10 @@ export class XmlDSigGen extends LoggingObject {
   CreateXmlDSig(document: string): string | null;
   /** Signs the document in a `StringBuilder`. It stays as it was when that fails. */
   CreateXmlDSigSb(document: StringBuilder): boolean;
-  /** The secret key that signs, from encoded text. `utf-8` takes the text itself. */
+  /**
+   * The secret key that signs, from encoded text. `utf-8` takes the text itself. Of several keys the last one
+   * signs.
+   */
   SetHmacKey(key: string, encoding: string): boolean;
   /** The private key that signs. */
   SetPrivateKey(key: PrivateKey): boolean;

@@ -110,7 +110,7 @@ class ClsXmlDSigGen : public ClsBase {
   bool SetPrivateKey(ClsPrivateKey* key);
   /// The certificate that the signature tells about, and whose key signs if you like.
   bool SetX509Cert(ClsCert* cert, bool usePrivateKey);
-  /// The secret key that signs, from encoded text. `utf-8` takes the text itself.
+  /// The secret key that signs, from encoded text. `utf-8` takes the text itself. Of several keys the last one signs.
   bool SetHmacKey(const XString& key, const XString& encoding);
 
   /// Signs a document and gives it with the signature.

@@ -266,6 +266,7 @@ test('what cannot be signed leaves the document as it was', () => {
     [{ key: null }, /Failed to build KeyInfo/],
     [{ KeyInfoType: 'Custom' }, /CustomKeyInfoXml/],
     [{ key: null, KeyInfoType: 'X509Data', prepare: (gen) => gen.SetX509Cert(publicOnly, false) }, /has no private key/],
+    [{ KeyInfoType: 'X509Data', prepare: (gen) => gen.SetX509Cert(certOf('ec'), false) }, /belongs to another key/],
     [{ prepare: (gen) => gen.AddObjectRef('o', 'sha256', '', '', '') }, /Did not find Object/],
     [{ prepare: (gen) => gen.AddExternalFileRef('u', dir('missing'), 'sha256', '') }, /missing/],
   ]) {
@@ -275,6 +276,15 @@ test('what cannot be signed leaves the document as it was', () => {
     assert.strictEqual(document.GetAsString(), xml);
   }
   assert.strictEqual(new tolvane.XmlDSigGen().SetX509Cert(publicOnly, true), false);
+});
+
+test('one object signs for several partners, each time with the key that was set last', () => {
+  const gen = generator(ofBody);
+  const steps = { rsa: () => {}, hmac: () => gen.SetHmacKey(HMAC_KEY, 'utf-8'), ec: () => gen.SetX509Cert(certOf('ec'), true) };
+  for (const [key, set] of Object.entries(steps)) {
+    set();
+    verify(must(gen, 'CreateXmlDSig', PAYMENT), { key });
+  }
 });
 
 test('an HMAC key is read in its encoding, or refused', () => {
