@@ -145,7 +145,7 @@ TEST(Asn1, Factories) {
       {Asn1::newUnsignedInteger("\0\xFF", 2), "020200FF"},
       {Asn1::newUnsignedInteger("", 0), "null"},
       {Asn1::newBitString("\xAA\xBB", 2), "030300AABB"},
-      {Asn1::newBitString(nullptr, 0), "0300"},
+      {Asn1::newBitString(nullptr, 0), "030100"},
       {Asn1::newBoolean(true), "0101FF"},
       {Asn1::newText(AsnTag::BmpString, "AB", quiet), "1E0400410042"},
       {Asn1::newText(AsnTag::BmpString, smile, quiet), "1E04D83DDE00"},

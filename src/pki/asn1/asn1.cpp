@@ -125,7 +125,7 @@ Asn1* Asn1::newSignedInteger(const void* bytes, size_t n) {
 }
 
 Asn1* Asn1::newBitString(const void* bytes, size_t n) {
-  return bytes && n ? newBehindZero(AsnTag::BitString, bytes, n) : newPrimitive(AsnTag::BitString);
+  return newBehindZero(AsnTag::BitString, bytes, bytes ? n : 0);
 }
 
 Asn1* Asn1::newOid(const char* text) {

@@ -25,6 +25,17 @@ Asn1* newTagged(ClsXml& xml, AsnClass tagClass, const DataBuffer& content) {
   return node;
 }
 
+// The first octet tells how many bits of the last one are unused, unless `count` speaks of other octets.
+Asn1* newBits(const DataBuffer& bytes, int64_t count) {
+  const int64_t unused = 8 * int64_t(bytes.getSize()) - count;
+  DataBuffer content;
+  content.setSecureFlag(true);
+  auto node = Ref<Asn1>::adopt(Asn1::newBitString(nullptr, 0));
+  const bool ok = node && content.appendChar(unused > 0 && unused < 8 ? char(unused) : 0) && content.appendDb(bytes) &&
+                  node->setAsnContent(content.getData(), content.getSize());
+  return ok ? node.release() : nullptr;
+}
+
 // The node for one element, still without its parts.
 Asn1* newValue(ClsXml& xml, LogBase& log) {
   const std::string_view name = xml.getTag();
@@ -52,7 +63,7 @@ Asn1* newValue(ClsXml& xml, LogBase& log) {
       return Asn1::newSignedInteger(bytes.getData(), bytes.getSize());
     if (name == "int") return Asn1::newUnsignedInteger(bytes.getData(), bytes.getSize());
     if (StringBuffer count; xml.getAttrValue("n", count) && count.intValue() >= 0)
-      return Asn1::newBitString(bytes.getData(), bytes.getSize());
+      return newBits(bytes, count.intValue());
     log.LogError("XML is missing the 'n' attribute that specifies the number of bits in an ASN.1 bitstring.");
     return nullptr;
   }

@@ -85,11 +85,12 @@ test('bytes come and go by files and BinData', () => {
 });
 
 test('the XML form goes both ways', () => {
-  for (const [hex, xml, back = hex] of [
+  for (const [hex, xml] of [
     ['30080201050101FF0500', '<sequence><int>05</int><bool>1</bool><null /></sequence>'],
     ['0201FF', '<int negative="1">FF</int>'],
     ['020200FF', '<int>00FF</int>'],
-    ['030206C0', '<bits n="2">C0</bits>', '030200C0'],
+    ['030206C0', '<bits n="2">C0</bits>'],
+    ['030100', '<bits n="0" />'],
     ['0C0520413C2620', '<utf8> A&lt;&amp; </utf8>'],
     ['02050102030405', '<int>0102030405</int>'],
     ['0C03610062', '<universal tag="12" constructed="0">YQBi\r\n</universal>'],
@@ -100,7 +101,7 @@ test('the XML form goes both ways', () => {
     const asn = loaded(hex);
     assert.strictEqual(asn.AsnToXml(), xml);
     must(asn, 'LoadAsnXml', xml);
-    assert.strictEqual(hexOf(asn), back);
+    assert.strictEqual(hexOf(asn), hex);
   }
   for (const xml of ['<bits>00</bits>', '<int />', '<other />', 'text']) assert.strictEqual(new tolvane.Asn().LoadAsnXml(xml), false, xml);
 });
