@@ -3,9 +3,11 @@
 #include <new>
 
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_import.h"
+#include "pki/certstore/cert_repository.h"
 #include "pki/pkcs12/pkcs12.h"
 
 namespace tolvane {
@@ -24,12 +26,13 @@ bool hasAddress(const TolvaneX509& cert, const XString& wanted) {
   return cert.getEmailAddress(address, quiet) && address.equalsIgnoreCaseX(wanted);
 }
 
-// Other programs write hexadecimal with blanks or colons, and in either case.
+// Other programs write hexadecimal with blanks or colons, in either case, and serial numbers without leading zeros.
 bool isSameHex(const XString& text, const XString& wanted) {
   XString digits(wanted.getUtf8());
   digits.removeCharOccurances(' ');
   digits.removeCharOccurances(':');
-  return text.equalsIgnoreCaseX(digits);
+  return !digits.isEmpty() &&
+         equalsNoCase(comparableSerial(text.view()).data(), comparableSerial(digits.view()).data());
 }
 
 bool hasSerial(const TolvaneX509& cert, const XString& wanted) {

@@ -49,6 +49,7 @@ test('the roots of the system come byte for byte from PEM, PKCS#7 and PFX, and g
   assert.deepStrictEqual([store.NumCertificates, vault.GetXml().match(/<cert>/g).length], [rootDers.length, rootDers.length]);
   for (const der of rootDers) {
     assert.deepStrictEqual(store.FindCertBySha1Thumbprint(crypto.createHash('sha1').update(der).digest('hex')).ExportCertDer(), der);
+    must(store, 'FindCertBySerial', new crypto.X509Certificate(der).serialNumber); // without leading zeros
     must(asn, 'LoadBinary', der);
     assert.deepStrictEqual(asn.GetBinaryDer(), der);
   }
