@@ -78,6 +78,24 @@ TEST(NumberText, Reads64BitsUpToTheLimits) {
   for (const Case& c : cases) EXPECT_EQ(parseInt64(c.text), c.value) << c.text;
 }
 
+TEST(NumberText, ReadsWholeParts) {
+  constexpr int64_t kMost = int64_t{1} << 53;
+  const struct {
+    const char* text;
+    int64_t value;
+  } cases[] = {{" 4294967297", 4294967297},
+               {"-12.9", -12},
+               {"1.5e3", 1500},
+               {"-1E2", -100},
+               {"12eggs", 12},
+               {"1e400", kMost},
+               {"-1e20", -kMost},
+               {"1e-400", 0},
+               {"99999999999999999999", kMost},
+               {"", 0}};
+  for (const auto& c : cases) EXPECT_EQ(wholePartOf(c.text), c.value) << c.text;
+}
+
 TEST(NumberText, WritesNumbers) {
   char buf[70];
   auto text = [&](auto&& write) {

@@ -140,7 +140,7 @@ int64_t wholePartOf(const char* s) {
   const char* const digits = s + strspn(s, " \t\r\n+-");
   const char* const end = digits + strspn(digits, "0123456789.");
   if (end == digits || (*end | ' ') != 'e') return std::clamp(parseInt64(s), -kMost, kMost);
-  double number = 0;
+  double number = end[1] == '-' ? 0 : double(kMost);  // what stays when the exponent is out of range
   std::from_chars(digits, digits + strlen(digits), number);
   const auto whole = int64_t(std::min(number, double(kMost)));
   return memchr(s, '-', size_t(digits - s)) ? -whole : whole;

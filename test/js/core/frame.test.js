@@ -6,7 +6,7 @@ const path = require('node:path');
 const vm = require('node:vm');
 const { tolvane: m, run } = require('../../support');
 
-const { BinData, StringArray, StringBuilder, Task } = m;
+const { BinData, JsonObject, StringArray, StringBuilder, Task } = m;
 
 test('values are converted as JavaScript converts them', () => {
   const sb = new StringBuilder();
@@ -48,6 +48,8 @@ test('bad use gives a TypeError, never a crash', () => {
     refused(() => sb.AppendInt(number), 'Argument is beyond 32 bits: argument 1 of StringBuilder.AppendInt');
     assert.throws(() => { sb.IntValue = number; }, TypeError);
   }
+  assert.throws(() => new JsonObject().UpdateInt('t', 2 ** 40),
+    { message: 'Argument is beyond 32 bits: argument 2 of JsonObject.UpdateInt. For larger numbers there is UpdateNumber' });
   assert.throws(() => sb.Append({ toString() { throw new RangeError('mine'); } }), RangeError);
   for (const receiver of [{}, new StringArray(), Object.create(sb), new Proxy(sb, {})]) {
     assert.throws(() => sb.Append.call(receiver, 'x'), TypeError);
