@@ -309,11 +309,11 @@ TEST(EmailLoad, ImagesThatTheBodyShowsMoveToIt) {
 TEST(EmailLoad, AttachedMessagesAreMessagesOfTheirOwn) {
   const Email2::Part email = load(kNested);
   const Ref<SystemCerts> certs(new SystemCerts);
-  email->common().m_sendEncrypted = true;
+  email->setToBeEncrypted(true);
   ASSERT_EQ(email->getAttachedMessages().size(), 2u);
   const Email2* const two = email->getAttachedMessages()[1];
   EXPECT_EQ(two->loadMessage(*certs, quiet)->getSubject(), "two");
-  EXPECT_TRUE(email->common().m_sendEncrypted);
+  EXPECT_TRUE(email->isToBeEncrypted());
   EXPECT_STREQ(two->getFilename(), "two.eml");
   EXPECT_FALSE(email->removeAttachedMessage(2));
   EXPECT_TRUE(email->removeAttachedMessage(0));

@@ -29,10 +29,9 @@ std::unique_ptr<Email2> ClsMailMan::createEmailForSending(ClsEmail& email, LogBa
 
   copy->removeHeaderField("Return-Path");
 
-  const _qxEmailCommon& common = copy->common();
-  if (!common.m_sendSigned && !common.m_sendEncrypted) return copy;
-  log.LogDataBool("sendSigned", common.m_sendSigned);
-  log.LogDataBool("sendEncrypted", common.m_sendEncrypted);
+  if (!copy->isToBeSigned() && !copy->isToBeEncrypted()) return copy;
+  log.LogDataBool("sendSigned", copy->isToBeSigned());
+  log.LogDataBool("sendEncrypted", copy->isToBeEncrypted());
   mergeSysCerts(email, log);
   return createSecureEmail(*copy, email, log);
 }
@@ -40,10 +39,10 @@ std::unique_ptr<Email2> ClsMailMan::createEmailForSending(ClsEmail& email, LogBa
 std::unique_ptr<Email2> ClsMailMan::createSecureEmail(Email2& copy, ClsEmail& email, LogBase& log) {
   const LogContextExitor context(log, "createSecureEmail");
   const ClsEmail::SecuritySettings& security = email.securitySettings();
-  const bool isEncrypted = copy.common().m_sendEncrypted;
+  const bool isEncrypted = copy.isToBeEncrypted();
   SystemCerts& certs = *getSystemCerts();
   Email2::Part signedEmail;
-  if (copy.common().m_sendSigned) {
+  if (copy.isToBeSigned()) {
     if (isEncrypted) log.LogInfo("Creating signed and encrypted email");
     StringBuffer hash;
     hashAlgorithmName(security.signingHash, hash);

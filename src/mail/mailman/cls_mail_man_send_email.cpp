@@ -152,7 +152,7 @@ bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& e
         target->addMultipleRecipients(isIndividual ? Email2::kTo : Email2::kBcc, addresses[i].c_str(), log);
       readEnvelope(email, send, log);
       isRendered = renderToMime(email, mime, log);
-      isForOne = isIndividual && target->common().m_sendEncrypted;
+      isForOne = isIndividual && target->isToBeEncrypted();
       clear();
       target->copyRecipientsFrom(*own, log);
     }

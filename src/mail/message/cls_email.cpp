@@ -41,7 +41,7 @@ void ClsEmail::Clear() {
 bool ClsEmail::take(Email2::Part email) {
   if (!email) return false;
   const SizeNote size(*this);
-  if (m_email) email->common().copyWishesFrom(m_email.view().common());
+  if (m_email) email->copyWishesFrom(m_email.view());
   m_email = std::move(email);
   return true;
 }

@@ -370,16 +370,16 @@ void ClsEmail::get_SignedBy(XString& out) {
 }
 
 bool ClsEmail::get_SendEncrypted() {
-  return look([](const Email2& email) { return email.common().m_sendEncrypted; });
+  return look([](const Email2& email) { return email.isToBeEncrypted(); });
 }
 void ClsEmail::put_SendEncrypted(bool on) {
-  look([on](Email2& email) { email.common().m_sendEncrypted = on; });
+  look([on](Email2& email) { email.setToBeEncrypted(on); });
 }
 bool ClsEmail::get_SendSigned() {
-  return look([](const Email2& email) { return email.common().m_sendSigned; });
+  return look([](const Email2& email) { return email.isToBeSigned(); });
 }
 void ClsEmail::put_SendSigned(bool on) {
-  look([on](Email2& email) { email.common().m_sendSigned = on; });
+  look([on](Email2& email) { email.setToBeSigned(on); });
 }
 
 void ClsEmail::get_OaepHash(XString& out) { hashName(get(m_security.oaepHash), out); }

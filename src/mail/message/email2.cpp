@@ -27,8 +27,6 @@ void _qxEmailCommon::copyCommonFrom(const _qxEmailCommon& other) {
 void _qxEmailCommon::copyWishesFrom(const _qxEmailCommon& other) {
   m_preferredCharset.setStringSb(other.m_preferredCharset);
   m_overwriteExisting = other.m_overwriteExisting;
-  m_sendSigned = other.m_sendSigned;
-  m_sendEncrypted = other.m_sendEncrypted;
   m_signingCert = other.m_signingCert;
   m_encryptCerts = other.m_encryptCerts;
 }

@@ -73,9 +73,7 @@ class _qxEmailCommon : public RefCountedObject {
   // Whether the script named the file of addresses, or somebody who has sent us a message.
   bool m_choseFileDistList = false;
 
-  // How it shall be sent. Without certificates they are sought by address.
-  bool m_sendSigned = false;
-  bool m_sendEncrypted = false;
+  // For sending. Without them they are sought by address.
   Ref<Certificate> m_signingCert;
   std::vector<Ref<Certificate>> m_encryptCerts;
 };
@@ -181,6 +179,13 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setDate(const char* rfc822, LogBase& log);
   void setDateNow(LogBase& log);
   void refreshDate(LogBase& log);  // when it is sent, unless the date was chosen
+
+  // How it shall be sent. It stands in the head, so that it stays with a draft in files, bundles and XML.
+  bool isToBeSigned() const { return m_header.valueOf(kSendSigned) == "YES"; }
+  bool isToBeEncrypted() const { return m_header.valueOf(kSendEncrypted) == "YES"; }
+  void setToBeSigned(bool on) { setWish(kSendSigned, on); }
+  void setToBeEncrypted(bool on) { setWish(kSendEncrypted, on); }
+  void copyWishesFrom(const Email2& other);  // what a script has set, and no message takes back
 
   // ---- Recipients: email2_recipients.cpp ----
 
@@ -363,7 +368,11 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   struct Writer;
   struct Quoted;
 
+  static constexpr const char *kSendSigned = "QXX-SendSigned", *kSendEncrypted = "QXX-SendEncrypted";
+
   explicit Email2(_qxEmailCommon& common);
+
+  void setWish(const char* field, bool on);
 
   bool isContentModified() const;  // the same, but for the fields that say nothing of the content
   bool keepsContent() const { return m_received.hasContent() && !isContentModified(); }

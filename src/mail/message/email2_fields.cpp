@@ -231,6 +231,19 @@ void Email2::refreshDate(LogBase& log) {
   if (m_isDateMade) setDateNow(log);
 }
 
+// ---- How it shall be sent ----
+
+void Email2::setWish(const char* field, bool on) {
+  LogNull quiet;
+  on ? m_header.replaceField(field, "YES", quiet) : m_header.removeField(field, true);
+}
+
+void Email2::copyWishesFrom(const Email2& other) {
+  m_common->copyWishesFrom(*other.m_common);
+  if (other.isToBeSigned()) setToBeSigned(true);
+  if (other.isToBeEncrypted()) setToBeEncrypted(true);
+}
+
 // ---- What is said of the content ----
 
 // The charset stands in the field only; the record has all the rest.

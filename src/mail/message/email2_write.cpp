@@ -303,8 +303,8 @@ int64_t Email2::getEmailSize(LogBase& log) const {
 int64_t Email2::getSendSizeEstimate() const {
   int64_t size = int64_t(m_header.getRoughSize()) + m_body->getSize();
   for (const Part& part : *m_parts) size += part->getSendSizeEstimate();
-  if (m_common->m_sendSigned) size += 2000;
-  return m_common->m_sendEncrypted ? size * 100 / 80 : size;
+  if (isToBeSigned()) size += 2000;
+  return isToBeEncrypted() ? size * 100 / 80 : size;
 }
 
 }  // namespace tolvane

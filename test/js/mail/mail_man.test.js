@@ -69,6 +69,16 @@ test('signs and encrypts', () => {
   const stranger = Object.assign(new Email(), { From: 'joe@a.test', Body: 'x', SendEncrypted: true });
   stranger.AddTo('', 'nobody@b.test');
   assert.strictEqual(new MailMan().RenderToMime(stranger), null);
+
+  // A draft that is to be encrypted stays so in files, XML and bundles.
+  const [fromFile, fromXml] = [new Email(), new Email()];
+  const [queue, again] = [new tolvane.EmailBundle(), new tolvane.EmailBundle()];
+  must(stranger, 'SaveEml', dir('draft.eml'));
+  must(fromFile, 'LoadEml', dir('draft.eml'));
+  must(fromXml, 'SetFromXmlText', stranger.GetXml());
+  must(queue, 'AddEmail', stranger);
+  must(again, 'LoadXmlString', queue.GetXml());
+  for (const email of [fromFile, fromXml, again.GetEmail(0)]) assert.strictEqual(new MailMan().RenderToMime(email), null);
 });
 
 test('an HTTP proxy carries connections without TLS, too', async (t) => {
