@@ -6989,7 +6989,7 @@ export class SFtp extends ReportingObject {
   SyncMustNotMatch: string;
   /** Folders that fit one of these patterns are not mirrored. */
   SyncMustNotMatchDir: string;
-  /** Sends small pieces at once instead of gathering them for a moment. */
+  /** It is only stored: small pieces always leave at once. */
   TcpNoDelay: boolean;
   /** Keywords that change rare details of this object; empty at first. */
   UncommonOptions: string;
@@ -7654,7 +7654,7 @@ export class Socket extends ReportingObject {
   SoReuseAddr: boolean;
   /** The size of the system's send buffer in bytes. Better leave it to the system, unless you have measured. */
   SoSndBuf: number;
-  /** Whether the connection uses TLS. */
+  /** Whether the connection uses TLS. Of a server: whether those of its clients will. */
   Ssl: boolean;
   /**
    * Names of the cipher suites to offer, with commas between; `best-practices` leaves out the weak ones. Empty:
@@ -7665,7 +7665,7 @@ export class Socket extends ReportingObject {
   SslProtocol: string;
   /** The charset of texts that are sent and received. */
   StringCharset: string;
-  /** Sends small pieces at once instead of gathering them for a moment. */
+  /** It is only stored: small pieces always leave at once. */
   TcpNoDelay: boolean;
   /** The cipher suite that the connection uses. */
   readonly TlsCipherSuite: string;
@@ -8138,7 +8138,7 @@ export class Ssh extends ReportingObject {
   StderrToStdout: boolean;
   /** Takes colours and the like out of received text, as at first. */
   StripColorCodes: boolean;
-  /** Sends small pieces at once instead of gathering them for a moment. */
+  /** It is only stored: small pieces always leave at once. */
   TcpNoDelay: boolean;
   /** Keywords that change rare details of this object; empty at first. */
   UncommonOptions: string;
@@ -8472,7 +8472,7 @@ export class SshTunnel extends ReportingObject {
   SoRcvBuf: number;
   /** The size of the system's send buffer in bytes. Better leave it to the system, unless you have measured. */
   SoSndBuf: number;
-  /** Sends small pieces at once instead of gathering them for a moment. */
+  /** It is only stored: small pieces always leave at once. */
   TcpNoDelay: boolean;
   /** What happened in the tunnel, if `KeepTunnelLog` is on. */
   TunnelLog: string;

@@ -184,8 +184,8 @@ void handshakesAsServer(OpenSsl& lib) {
   pem.appendX(key);
   const auto chain =
       SharedCertChain::adopt(buildSslClientCertChainPem(pem, none, *ours.settings->getSystemCerts(), ours.log));
-  need(chain && listener.setServerCertChain(chain, ours.log) &&
-           ourSocket.listenOnPort(*ours.settings, ourPort, 5, ours.sp, ours.log) &&
+  listener.setServerCertChain(chain);
+  need(chain && ourSocket.listenOnPort(*ours.settings, ourPort, 5, ours.sp, ours.log) &&
            theirSocket.listenOnPort(*ours.settings, theirPort, 5, ours.sp, ours.log),
        ours);
   void* const context = lib.newContext(lib.serverMethod());

@@ -294,7 +294,6 @@ bool _qxFtp2::connect(SocketParams& sp, LogBase& log) {
     return refuse("Failed to connect to the FTP server.", log);
   }
   control->setKeepAlive(true);
-  control->setTcpNoDelay(true, log);
   StringBuffer address;
   uint32_t peerPort;
   m_isIpv6 = control->getPeerName(address, peerPort) && address.containsChar(':');

@@ -18,7 +18,7 @@ class ScriptedServer {
   explicit ScriptedServer(std::vector<Answers> connections, bool tls = false)
       : m_tls(tls), m_connections(std::move(connections)) {
     Call call;
-    if (tls) m_listener->initTlsServer(serverChain(), call.log);
+    if (tls) m_listener->initTlsServer(serverChain());
     m_settings->m_clientIpAddress.setString("127.0.0.1");
     EXPECT_TRUE(m_listener->bindAndListen(*m_settings, port, 20, call.sp, call.log)) << call.text();
     m_thread = std::jthread([this] { play(); });

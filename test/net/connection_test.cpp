@@ -138,7 +138,6 @@ TEST(Connection, AReceiverBlocksNeitherSendersNorClosers) {
 TEST(Connection, SettingsReachTheSocket) {
   Pair ends;
   Call call;
-  ends.settings.m_tcpNoDelay = true;
   ends.settings.m_bandwidthThrottleDown = 50'000;
   ends.client->setKeepAlive(true);
   ASSERT_TRUE(

@@ -28,7 +28,7 @@ struct Secure {
 
   explicit Secure(bool tls, const tolvane::Ref<tolvane::SshRoad>& through = {}) {
     Call call;
-    listener->initTlsServer(serverChain(), call.log);
+    listener->initTlsServer(serverChain());
     EXPECT_TRUE(listener->bindAndListen(*settings, port, 5, call.sp, call.log)) << call.text();
     if (through) settings->m_sshWay.use(through);
     connect(tls);
@@ -47,7 +47,7 @@ struct Secure {
 
 inline void turnSecure(Secure& ends) {
   Call call, its;
-  ends.server->initTlsServer(serverChain(), its.log);
+  ends.server->initTlsServer(serverChain());
   std::jthread thread([&] {
     EXPECT_TRUE(ends.server->convertToTls("", *ends.settings, tolvane::MaxWait::ms(5000), its.sp, its.log))
         << its.text();

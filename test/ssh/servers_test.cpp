@@ -47,7 +47,6 @@ struct Client {
     transport->setHostname("127.0.0.1");
     transport->setPort(port);
     transport->setIdleTimeout(MaxWait::ms(20000));
-    settings.m_tcpNoDelay = true;
   }
   bool connect() { return transport->connectWithSettings(settings, sp, log); }
   bool login(std::string_view password = kPassword) {

@@ -51,7 +51,7 @@ class OwnServer {
     for (const char* name : options.chain) chain->appendCert(*cert(name));
     tolvane::LogNull quiet;
     tolvane::SocketParams sp;
-    m_listener.setServerCertChain(chain, quiet);
+    m_listener.setServerCertChain(chain);
     m_clientCa = options.clientCa;
     EXPECT_TRUE(m_socket.listenOnPort(*m_settings, m_port, 20, sp, quiet));
     m_thread = std::thread([this] { serve(); });

@@ -279,8 +279,6 @@ bool ClsUpload::uploadToServer(SocketParams& sp, LogBase& log) {
   log.LogDataLong(asksProxy ? "proxyPort" : "port", port);
 
   const Ref<Socket2> connection = m_connection = Socket2::createNew();
-  m_tcpNoDelay = true;  // the body follows the head at once
-  connection->setTcpNoDelay(true, log);
   if (!connection->socket2Connect(host, uint32_t(port), m_ssl, *this, m_idleTimeout, sp, log)) return false;
   const bool ok = sendAndReceive(*connection, request, sp, log);
   connection->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);

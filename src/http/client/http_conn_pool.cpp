@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/lists/hash_slots.h"
 #include "core/string/text_view.h"
 #include "http/client/http_connection.h"
 #include "net/connection/cls_tls.h"
@@ -15,35 +14,13 @@ namespace {
 constexpr int64_t kLongestIdleMs = 90000, kLongestIdleMsAmazon = 20000;
 constexpr size_t kMaxTlsSessions = 16;
 
-// One number for all that makes a connection unfit for others: proxies, TLS and the local address.
-uint64_t numberOf(const _clsTls& settings) {
-  uint64_t number = 1;
-  const auto add = [&](uint64_t value) { number = (number ^ value) * 0x9E3779B97F4A7C15; };
-  for (const XString* text : {&settings.m_httpProxyHostname, &settings.m_httpProxyAuthMethod,
-                              &settings.m_httpProxyUsername, &settings.m_httpProxyDomain, &settings.m_socksHostname,
-                              &settings.m_socksUsername, &settings.m_sslAllowedCiphers, &settings.m_tlsPinSet})
-    add(hashText(text->view()));
-  for (const XString* secret : {static_cast<const XString*>(&settings.m_httpProxyPassword),
-                                static_cast<const XString*>(&settings.m_socksPassword)})
-    add(hashText(secret->view()));
-  add(hashText(settings.m_clientIpAddress.view()));
-  for (const uint64_t value :
-       {uint64_t(settings.m_httpProxyPort), uint64_t(settings.m_useIEProxy), uint64_t(settings.m_httpProxyForHttp),
-        uint64_t(settings.m_socksPort), uint64_t(settings.m_socksVersion), uint64_t(settings.m_clientPort),
-        uint64_t(settings.m_sslProtocol), uint64_t(settings.m_requireSslCertVerify),
-        uint64_t(settings.m_minRsaKeyBits)})
-    add(value);
-  return number;
-}
-
 }  // namespace
 
 HttpConnPool::HttpConnPool() = default;
 HttpConnPool::~HttpConnPool() = default;
 
 bool HttpConnPool::Server::operator==(const Server& other) const {
-  return port == other.port && tls == other.tls && settings == other.settings &&
-         clientCert.get() == other.clientCert.get() && host == other.host;
+  return port == other.port && tls == other.tls && settings == other.settings && host == other.host;
 }
 
 // Amazon's servers close sooner than others, and a request that meets the end of its connection may be lost.
@@ -54,8 +31,7 @@ bool HttpConnPool::isIdleTooLong(const Kept& kept, int64_t now) {
 
 std::shared_ptr<HttpConnection> HttpConnPool::findAddHttpConn(const Wanted& wanted, _clsTls& settings, LogBase& log) {
   const LogContextExitor context(log, "findAddHttpConn");
-  Server server{std::string(wanted.host), wanted.port, wanted.tls, numberOf(settings),
-                wanted.tls ? settings.getClientCertChain() : SharedCertChain()};
+  Server server{std::string(wanted.host), wanted.port, wanted.tls, settings.connectionSettings()};
   std::ranges::transform(server.host, server.host.begin(), asciiLower);
   const int64_t now = monotonicMs();
   // A connection that somebody else holds is busy with another request.

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "core/string/xstring.h"
-#include "pki/cert/cls_cert_chain.h"
+#include "net/connection/connection_settings.h"
 
 namespace tolvane {
 
@@ -56,8 +56,7 @@ class HttpConnPool {
     std::string host;  // in small letters
     uint32_t port = 0;
     bool tls = false;
-    uint64_t settings = 0;
-    SharedCertChain clientCert;  // held, so that no other one can lie at its address
+    ConnectionSettings settings;
     bool operator==(const Server& other) const;
   };
   struct Kept {

@@ -24,9 +24,8 @@ HttpConnection::~HttpConnection() {
 // ---- opening and closing ----
 
 // What is left of an earlier answer, or the server's farewell, waits on a connection that has anything to read.
-bool HttpConnection::isFitForRequest(SocketParams& sp, LogBase& log) {
-  return m_inStep && !m_reader.hasUnread() && m_socket.isConnected(true, log) &&
-         !m_socket.getConnection()->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError();
+bool HttpConnection::isFitForRequest(LogBase& log) {
+  return m_inStep && !m_reader.hasUnread() && !m_socket.hasNoConnection() && m_socket.getConnection()->isAtRest(log);
 }
 
 // The proxy for a request. That of the user's system depends on the scheme, so the settings have it only meanwhile.
@@ -70,7 +69,7 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
   m_reader.setMaxSilence(m_maxWait);
   m_reader.beginAnswer();
   m_sent = m_cutShort = m_answered = m_lost = false;
-  m_reused = isFitForRequest(sp, log);
+  m_reused = isFitForRequest(log);
   m_inStep = false;
   sp.clearResults();
   if (m_reused) {
@@ -117,8 +116,6 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
     if (m_socket.getTlsSessionInfo(*session)) m_tlsSession = std::move(session);
   }
   m_socket.setKeepAlive(true);
-  settings.m_tcpNoDelay = true;
-  m_socket.setTcpNoDelay(true, log);
   m_socket.enableTransferRateMonitor(true);
   if (log.m_verboseLogging) m_socket.logSocketOptions(log);
   log.LogInfo(target.tls ? "HTTPS secure channel established." : "HTTP connection succeeded.");

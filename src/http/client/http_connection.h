@@ -64,7 +64,7 @@ class HttpConnection {
   class ProxyInUse;
   class Sender;
 
-  bool isFitForRequest(SocketParams& sp, LogBase& log);
+  bool isFitForRequest(LogBase& log);
 
   HttpReader m_reader{m_socket};
   uint64_t m_login = 0;

@@ -36,8 +36,6 @@ bool ClsRest::Connect(const XString& host, int32_t port, bool tls, bool autoReco
 bool ClsRest::openConnection(bool resume, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> connection = Socket2::createNew();
   if (!connection) return refuse("Out of memory for a connection.", log);
-  m_tcpNoDelay = true;
-  connection->setTcpNoDelay(true, log);
   if (resume && m_tls && m_tlsSession.canResume()) sp.m_tlsSession = &m_tlsSession;
   const std::string host(m_host.view());
   const bool connected = connection->socket2Connect(host, m_port, m_tls, *this, m_idleTimeout, sp, log);
@@ -126,9 +124,7 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
   if (m_connection) {
     const bool inStep = m_step == Step::Ready || (m_step != Step::Upgraded && m_connection->isConnected(true, log) &&
                                                   dropUnreadAnswer(sp, log) && m_connection);
-    // A server says nothing between two requests: what can be read now is the end of the connection, or worse.
-    if (inStep && !m_ends && m_connection->getReadAheadBuffer()->getViewSize() == 0 &&
-        m_connection->isConnected(true, log) && !m_connection->pollDataAvailable(sp, log) && !sp.hasNonTimeoutError()) {
+    if (inStep && !m_ends && m_connection->isAtRest(log)) {
       log.LogInfo("The connection already exists, as far as we know..");
       sp.clearResults();
       return true;

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "core/log/mask.h"
 #include "http/message/url_object.h"
 #include "http/socket/socket_call.h"
 #include "pki/cert/cls_cert.h"
@@ -55,13 +56,15 @@ bool ClsSocket::ensureSocket2() {
   if (m_applySoSndBuf) m_connection->setSendBufferSize(m_soSndBuf, noLog);
   if (m_applySoRcvBuf) m_connection->setRecvBufferSize(m_soRcvBuf, noLog);
   m_connection->setIdleTimeout(m_maxReadIdle);
+  if (m_serverChain) m_connection->initTlsServer(m_serverChain);
+  for (const std::string& name : m_acceptableCaNames) m_connection->addAcceptableClientCaDn(name);
   return true;
 }
 
 void ClsSocket::forgetConnection() {
   m_connection = {};
   m_listenPort = m_backlog = 0;
-  m_tlsServerReady = false;
+  m_whyGone = kNoConnection;
 }
 
 // The call that asks counts, too.
@@ -85,7 +88,7 @@ bool ClsSocket::Connect(const XString& host, int32_t port, bool tls, int32_t max
 static bool takeHostOfUrl(XString& host, LogBase& log) {
   if (!host.view().starts_with("http://") && !host.view().starts_with("https://")) return true;
   log.LogError("The 1st arg SHOULD be a hostname (i.e. a domain name or IP address).  It should NOT be a URL.");
-  log.LogDataX("arg1", host);
+  logMasked(log, "arg1", host.view());
   UrlObject url;
   if (!url.loadUrl(host.view(), log))
     return refuse("Sorry, unable to parse the malformed URL that was passed in arg1.", log);
@@ -122,16 +125,14 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   const auto session = tls && sameHost ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
   const Ref<Socket2> connection = m_connection;
-  // Where reads may take hours, the talk with a proxy and the begin of TLS have the time for connecting.
-  const MaxWait step = m_maxReadIdle != MaxWait::hours() ? m_maxReadIdle : maxWait;
-  const bool connected = connection->socket2Connect(host.view(), port, tls, *this, step, sp, log);
+  setNegotiated("", "");
+  const bool connected = connection->socket2Connect(host.view(), port, tls, *this, maxWait, sp, log);
   connection->setIdleTimeout(m_maxReadIdle);
   sp.m_tlsSession = nullptr;
   if (!connected) {
     if (m_connection.get() == connection.get()) forgetConnection();
     return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(kFailInternal));
   }
-  if (m_tcpNoDelay) connection->setTcpNoDelay(true, log);
   if (m_keepAlive) connection->setKeepAlive(true);
   if (tls) {
     m_lastHost = host.view();
@@ -170,23 +171,6 @@ bool ClsSocket::TlsRenegotiate(ProgressEvent* events) {
 
 // ---- closing ----
 
-namespace {
-class Busy {
- public:
-  explicit Busy(std::atomic<bool>& flag) : m_flag(flag), m_mine(!flag.exchange(true)) {}
-  Busy(const Busy&) = delete;
-  Busy& operator=(const Busy&) = delete;
-  ~Busy() {
-    if (m_mine) m_flag = false;
-  }
-  explicit operator bool() const { return m_mine; }
-
- private:
-  std::atomic<bool>& m_flag;
-  const bool m_mine;
-};
-}  // namespace
-
 bool ClsSocket::Close(int32_t maxWaitMs, ProgressEvent* events) {
   if (const Ref<ClsSocket> member = findSelected()) {
     member->Close(maxWaitMs, events);
@@ -194,11 +178,9 @@ bool ClsSocket::Close(int32_t maxWaitMs, ProgressEvent* events) {
     std::erase_if(m_members, [&](const Ref<ClsSocket>& one) { return one.get() == member.get(); });
     return true;
   }
-  const Busy busy(m_busy);
-  if (!busy) return false;  // a call waits for clients
   endWaits();
   SocketCall call(Ref(this), "Close", events);
-  closeSocket(MaxWait::ofScript(maxWaitMs), call.sp.m_monitor, call.log);
+  closeSocket(MaxWait::ms(maxWaitMs), call.sp.m_monitor, call.log);
   return call.done(true);
 }
 
@@ -226,6 +208,8 @@ void ClsSocket::copySettingsFrom(ClsSocket& other) {
   m_sendPacketSize = other.m_sendPacketSize;
   m_receivePacketSize = other.m_receivePacketSize;
   m_ssl = other.m_ssl;
+  if (other.m_serverChain) m_serverChain = other.m_serverChain;
+  if (!other.m_acceptableCaNames.empty()) m_acceptableCaNames = other.m_acceptableCaNames;
   m_keepSessionLog = other.m_keepSessionLog;
   m_soSndBuf = other.m_soSndBuf;
   m_applySoSndBuf = other.m_applySoSndBuf;
@@ -252,7 +236,6 @@ ClsSocket* ClsSocket::newSharing(const Ref<Socket2>& connection) {
   clone->m_keepAlive = m_keepAlive;
   clone->m_listenPort = m_listenPort;
   clone->m_backlog = m_backlog;
-  clone->m_tlsServerReady = m_tlsServerReady;
   clone->m_debugDnsDelayMs = m_debugDnsDelayMs;
   clone->m_debugConnectDelayMs = m_debugConnectDelayMs;
   clone->m_lastTarget = m_lastTarget;
@@ -275,7 +258,9 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
       &from, [](ClsSocket* other) { other->leaveCriticalSection(); });
   if (!from.m_connection) return refuse("No socket exists for taking.", log);
   if (from.m_numCalls != 0) return busy();
+  const bool mustVerify = m_requireSslCertVerify;
   copySettingsFrom(from);
+  m_requireSslCertVerify = m_requireSslCertVerify || mustVerify;  // what the script has asked for here still holds
   m_userData.copyFromX(from.m_userData);
   m_log.m_verboseLogging = from.m_log.m_verboseLogging;
   m_lastMethodFailed = from.m_lastMethodFailed;
@@ -283,7 +268,6 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
   m_receiveFailReason = from.m_receiveFailReason;
   m_sendFailReason = from.m_sendFailReason;
   m_connection = from.m_connection;
-  m_tlsServerReady = from.m_tlsServerReady;
   m_listenPort = from.m_listenPort;
   m_backlog = from.m_backlog;
   from.forgetConnection();

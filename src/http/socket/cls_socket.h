@@ -238,8 +238,8 @@ class ClsSocket : public _clsTls {
   int32_t get_ReceivedInt() { return chosen(&ClsSocket::m_receivedInt); }
   void put_ReceivedInt(int32_t value) { choose(&ClsSocket::m_receivedInt, value); }
   /// Bytes received since the connection was made.
-  int32_t get_ReceivedCount();
-  void put_ReceivedCount(int32_t n);
+  int64_t get_ReceivedCount();
+  void put_ReceivedCount(int64_t n);
   /// The byte order of `SendCount` and `ReceiveCount`, where it means the opposite. Both sides must have the same
   /// value.
   bool get_BigEndian() { return chosen(&ClsSocket::m_bigEndian); }
@@ -247,8 +247,8 @@ class ClsSocket : public _clsTls {
   /// Lets a server take a port that was in use a moment ago, as at first.
   bool get_SoReuseAddr() { return chosen(&ClsSocket::m_reuseAddr); }
   void put_SoReuseAddr(bool on) { choose(&ClsSocket::m_reuseAddr, on); }
-  /// Whether the connection uses TLS.
-  bool get_Ssl() { return chosen(&ClsSocket::m_ssl); }
+  /// Whether the connection uses TLS. Of a server: whether those of its clients will.
+  bool get_Ssl();
   void put_Ssl(bool on) { choose(&ClsSocket::m_ssl, on); }
   /// The system asks a silent peer from time to time whether it is still there, as at first.
   bool get_KeepAlive() { return chosen(&ClsSocket::m_keepAlive); }
@@ -290,8 +290,6 @@ class ClsSocket : public _clsTls {
   void put_DebugConnectDelayMs(int32_t ms) { write(m_debugConnectDelayMs, ms); }
 
   // What the bases have, now of the selected socket and for its connection.
-  bool get_TcpNoDelay();
-  void put_TcpNoDelay(bool on) override;
   void put_SoSndBuf(int32_t bytes) override;
   void put_SoRcvBuf(int32_t bytes) override;
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
@@ -356,8 +354,9 @@ class ClsSocket : public _clsTls {
   Ref<Socket2> m_connection;
   uint32_t m_numCalls = 0;                    // that use the connection now
   bool m_reading = false, m_writing = false;  // a call receives, a call sends
+  FailReason m_whyGone = kNoConnection;       // what calls are told while there is no connection
+  SharedCertChain m_serverChain;              // of InitSslServer. All connections get it, and the names that follow
   std::vector<std::string> m_acceptableCaNames;
-  bool m_tlsServerReady = false;  // the connection has a certificate, and the next bind takes it
 
   std::vector<Ref<ClsSocket>> m_members;
   std::vector<int32_t> m_readable, m_writable;  // ObjectIds of the members that the last selects found

@@ -8,21 +8,21 @@ namespace tolvane {
 
 bool ClsSocket::BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events) {
   SocketCall call(selected(), "BindAndListen", events);
+  call.connection = {};  // it may have the same port
   auto chosen = uint32_t(port);
   return call.done(call.socket.bindAndListen(chosen, backlog, call.sp, call.log));
 }
 
 int32_t ClsSocket::BindAndListenPortRange(int32_t firstPort, int32_t lastPort, int32_t backlog, ProgressEvent* events) {
   SocketCall call(selected(), "BindAndListenPortRange", events);
+  call.connection = {};
   const int32_t port = call.socket.bindAndListenPortRange(uint32_t(firstPort), uint32_t(lastPort), backlog, call.log);
   call.done(port != -1);
   return port;
 }
 
-// InitSslServer has prepared a connection with a certificate.
 bool ClsSocket::prepareListening(LogBase& log) {
-  m_listenPort = m_backlog = 0;
-  if (!(m_tlsServerReady && m_connection) && !(forgetUnused(log) && ensureSocket2())) return false;
+  if (!forgetUnused(log) || !ensureSocket2()) return false;
   m_connection->setReuseAddr(m_reuseAddr);
   m_connection->setKeepAlive(m_keepAlive);
   return true;
@@ -108,26 +108,18 @@ bool ClsSocket::InitSslServer(ClsCert* cert) {
   if (!cert->getCertificate()) return refuse("No certificate.", frame.log);
   frame.log.LogDataBool("bHasPrivKeyInMemory", cert->hasPrivateKey(frame.log));
 
-  LogNull noLog;
-  const bool connected = self.m_connection && self.m_connection->isConnected(true, noLog);
-  if (!connected) {
-    if (self.m_numCalls != 0) return refuse("Cannot recreate socket because it is in use.", frame.log);
-    self.forgetConnection();
-    self.ensureSocket2();
-    self.m_connection->setReuseAddr(self.m_reuseAddr);
-    self.m_connection->setKeepAlive(self.m_keepAlive);
-    self.m_ssl = true;
-  }
-  frame.log.LogInfo(connected ? "Socket is already connected." : "Socket not yet connected.");
   const auto chain = SharedCertChain::adopt(buildSslClientCertChain(*cert, *self.getSystemCerts(), frame.log));
   if (!chain) return refuse("Unable to build server certificate chain.", frame.log);
   frame.log.LogDataLong("serverCertChainLen", chain->get_NumCerts());
-  if (!self.m_connection->initTlsServer(chain, frame.log)) return false;
-  for (const std::string& name : self.m_acceptableCaNames) {
-    self.m_connection->addAcceptableClientCaDn(name);
-    frame.log.LogData("acceptableCA_DN", name.c_str());
-  }
-  self.m_tlsServerReady = true;
+  self.m_serverChain = chain;
+  LogNull noLog;
+  const bool connected = self.m_connection && self.m_connection->isConnected(true, noLog);
+  frame.log.LogInfo(connected ? "Socket is already connected." : "Socket not yet connected.");
+  if (!connected) self.m_ssl = true;
+  if (self.m_connection)
+    self.m_connection->initTlsServer(chain);  // the next client gets it
+  else
+    self.ensureSocket2();
   self.m_lastMethodFailed = false;
   return frame.done(true);
 }
@@ -139,7 +131,7 @@ bool ClsSocket::AddSslAcceptableClientCaDn(const XString& name) {
   frame.log.LogData("dn", std::string(trimmed).c_str());
   if (trimmed.empty()) return refuse("Empty string passed in argument.", frame.log);
   m_acceptableCaNames.emplace_back(trimmed);
-  if (m_tlsServerReady && m_connection) m_connection->addAcceptableClientCaDn(trimmed);  // else everybody is let in
+  if (m_connection) m_connection->addAcceptableClientCaDn(trimmed);  // else everybody is let in
   return frame.done(true);
 }
 

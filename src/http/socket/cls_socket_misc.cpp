@@ -102,13 +102,21 @@ int32_t ClsSocket::get_RemotePort() {
   return connection ? int32_t(connection->getRemotePort()) : 0;
 }
 
-int32_t ClsSocket::get_ReceivedCount() {
+int64_t ClsSocket::get_ReceivedCount() {
   const Ref<Socket2> connection = selected()->getSocket2();
-  return connection ? int32_t(connection->getReceivedCount()) : 0;
+  return connection ? int64_t(connection->getReceivedCount()) : 0;
 }
 
-void ClsSocket::put_ReceivedCount(int32_t n) {
-  if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setReceivedCount(uint64_t(std::max(n, 0)));
+void ClsSocket::put_ReceivedCount(int64_t n) {
+  if (const Ref<Socket2> connection = selected()->getSocket2())
+    connection->setReceivedCount(uint64_t(std::max<int64_t>(n, 0)));
+}
+
+bool ClsSocket::get_Ssl() {
+  const Ref<ClsSocket> self = selected();
+  const Ref<Socket2> connection = self->getSocket2();
+  const bool hasPeer = connection && !connection->isListening() && !connection->isSocketInvalid();
+  return hasPeer ? connection->isTls() : self->read(self->m_ssl);
 }
 
 // ---- settings that count at once ----
@@ -121,15 +129,6 @@ void ClsSocket::put_KeepAlive(bool on) {
 void ClsSocket::put_MaxReadIdleMs(int32_t ms) {
   choose(&ClsSocket::m_maxReadIdle, MaxWait::ofScript(ms));
   if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setIdleTimeout(MaxWait::ofScript(ms));
-}
-
-bool ClsSocket::get_TcpNoDelay() { return selected()->_clsTls::get_TcpNoDelay(); }
-
-void ClsSocket::put_TcpNoDelay(bool on) {
-  const Ref<ClsSocket> self = selected();
-  self->_clsTls::put_TcpNoDelay(on);
-  LogNull noLog;
-  if (const Ref<Socket2> connection = self->getSocket2()) connection->setTcpNoDelay(on, noLog);
 }
 
 void ClsSocket::put_SoSndBuf(int32_t bytes) {

@@ -96,7 +96,7 @@ int32_t ClsSocket::CheckWriteable(int32_t maxWaitMs, ProgressEvent* events) {
   SocketCall call(selected(), "CheckWriteable", events);
   call.quiet();
   if (!call.connection) return -1;
-  return call.connection->getUnderlyingSocket()->waitWriteableSocket(MaxWait::ofScript(maxWaitMs), call.sp, call.log);
+  return call.connection->getUnderlyingSocket()->waitWriteableSocket(MaxWait::ms(maxWaitMs), call.sp, call.log);
 }
 
 }  // namespace tolvane

@@ -36,9 +36,7 @@ bool SocketCall::takeWriting() {
   return m_writes = socket.m_writing = true;
 }
 
-bool SocketCall::hasConnection() {
-  return connection || fail(ClsSocket::kNoConnection, "No connection is established");
-}
+bool SocketCall::hasConnection() { return connection || fail(socket.m_whyGone, "No connection is established"); }
 
 int32_t SocketCall::reasonOfOutcome() const {
   if (sp.m_timedOut) return ClsSocket::kTimedOut;
@@ -68,7 +66,9 @@ void SocketCall::dropIfDisconnected() {
       connection->getReadAheadBuffer()->getViewSize() != 0)
     return;
   LogNull noLog;
-  if (sp.m_connectionClosed || !connection->isConnected(true, noLog)) socket.m_connection = {};
+  if (!sp.m_connectionClosed && connection->isConnected(true, noLog)) return;
+  socket.m_connection = {};
+  if (sp.m_connectionClosed) socket.m_whyGone = ClsSocket::kClosed;
 }
 
 void SocketCall::keepInSessionLog(const char* tag, std::string_view bytes) {

@@ -242,7 +242,6 @@ bool _qxImap::connectToImapServer(const XString& host, uint32_t port, StringBuff
     sessionLogError("Connect Failed.");
     return false;
   }
-  socket->setTcpNoDelay(true, log);
   socket->setKeepAlive(true);
   if (settings.m_applySoRcvBuf) socket->setRecvBufferSize(settings.m_soRcvBuf, log);
   if (settings.m_applySoSndBuf) socket->setSendBufferSize(settings.m_soSndBuf, log);
@@ -314,9 +313,17 @@ void _qxImap::releaseConnection() {
   if (socket) socket->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);
 }
 
+// Servers may tell news at any time. This one ends the session.
+static bool hasSaidGoodbye(Socket2& socket) {
+  DataBuffer said;
+  socket.takeReadAhead(said);
+  socket.pushBackReadAhead(said.getData(), said.getSize());
+  return beginsNoCase(said.view(), "* BYE") || findNoCase(said.view(), "\n* BYE") != std::string_view::npos;
+}
+
 bool _qxImap::isConnected(LogBase& log) {
   const Ref<Socket2> socket = m_socket;
-  return socket && socket->isConnected(true, log);
+  return socket && (socket->isAtRest(log) || (socket->isConnected(true, log) && !hasSaidGoodbye(*socket)));
 }
 
 bool _qxImap::logout(StringBuffer& firstLine, SocketParams& sp, LogBase& log) {

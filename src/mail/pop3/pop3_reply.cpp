@@ -63,7 +63,7 @@ static std::string shownCommand(string_view line) {
 bool Pop3::sendBytes(string_view bytes, string_view shown, SocketParams& sp, LogBase& log) {
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("no connection.", log);
-  if (hasUnaskedReply(*connection, sp)) {
+  if (!connection->isAtRest(log)) {
     DataBuffer text;
     connection->takeReadAhead(text);
     if (!text.isEmpty()) log.LogDataQP("unexpectedResponse", text.getData(), std::min(text.getSize(), kMaxReplyLine));

@@ -53,7 +53,7 @@ bool Pop3::isAsSafeAsWanted() const {
 
 // ---- the connection ----
 
-bool Pop3::isConnected(LogBase& log) const { return m_connection && m_connection->isConnected(true, log); }
+bool Pop3::isConnected(LogBase& log) const { return m_connection && m_connection->isAtRest(log); }
 
 void Pop3::closePopConnection(LogBase& log) {
   const LogContextExitor context(log, "closePopConnection");
@@ -82,7 +82,6 @@ bool Pop3::pop3OpenConnection(SocketParams& sp, LogBase& log) {
   if (!connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log)) return false;
   m_connection = connection;
   log.LogInfo("Connected to POP3 server");
-  connection->setTcpNoDelay(true, log);
   connection->setKeepAlive(true);
   if (log.m_verboseLogging) connection->logSocketOptions(log);
 
@@ -202,10 +201,8 @@ bool Pop3::ensureTransactionState(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "ensureTransactionState", log.m_verboseLogging);
   const bool wasTold = !m_inTransaction;  // by a call that has failed, or the script has ended the session
   if (m_inTransaction) {
-    const Ref<Socket2> connection = m_connection;
-    const bool isAlive = isConnected(log) && connection && !hasUnaskedReply(*connection, sp);
-    sp.clearResults();
-    if (isAlive && isSameMailbox() && isAsSafeAsWanted()) return true;
+    const bool isAlive = isConnected(log);
+    if (isAlive && isSameMailbox() && isAsSafeAsWanted() && m_connection->isMadeWith(m_settings)) return true;
     if (isAlive && hasDeletions()) sendQuit(sp, log);  // the old mailbox gets what was asked for
   }
   const auto login = [&] {

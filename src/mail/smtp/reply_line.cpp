@@ -30,18 +30,4 @@ bool receiveReplyLine(Socket2& connection, std::string& line, MaxWait maxWait, S
   }
 }
 
-bool hasUnaskedReply(Socket2& connection, SocketParams& sp) {
-  if (connection.getReadAheadBuffer()->getViewSize() != 0) return true;
-  LogNull noLog;
-  DataBuffer early;
-  // A TLS server may send messages of its own, which are no reply.
-  while (connection.pollDataAvailable(sp, noLog)) {
-    const bool received = connection.receiveBytes(early, 4096, MaxWait::none(), sp, noLog);
-    if (!early.isEmpty()) connection.pushBackReadAhead(early.getData(), early.getSize());
-    if (!early.isEmpty() || sp.m_sshChannelEof || sp.m_sshChannelClosed) return true;
-    if (!received) return !sp.isTimeoutOnly();
-  }
-  return false;
-}
-
 }  // namespace tolvane

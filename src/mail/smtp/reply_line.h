@@ -18,7 +18,4 @@ constexpr uint32_t kMaxReplyLine = 65536;
 // reason, and the connection is of no use any more.
 bool receiveReplyLine(Socket2& connection, std::string& line, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
-// Whether the server has said something, or closed, before it was asked: then the next reply would answer nothing.
-bool hasUnaskedReply(Socket2& connection, SocketParams& sp);
-
 }  // namespace tolvane

@@ -84,7 +84,7 @@ std::string SmtpConnImpl::identity() const {
 
 // ---- the connection ----
 
-bool SmtpConnImpl::isConnected(LogBase& log) { return m_connection && m_connection->isConnected(true, log); }
+bool SmtpConnImpl::isConnected(LogBase& log) { return m_connection && m_connection->isAtRest(log); }
 
 void SmtpConnImpl::forgetSession() {
   m_authenticated = m_loginIsAsked = false;
@@ -111,19 +111,12 @@ bool SmtpConnImpl::smtpSocketConnect(SocketParams& sp, LogBase& log) {
   if (!connection->socket2Connect(host, m_port, m_ssl, m_settings, m_readTimeout, sp, log))
     return failWith("ConnectFailed", "Failed to connect to SMTP server..", log);
   m_connection = connection;
-  connection->setTcpNoDelay(true, log);
   connection->setKeepAlive(true);
   if (log.m_verboseLogging) connection->logSocketOptions(log);
   return true;
 }
 
 // ---- using the session again ----
-
-// Whoever asks for TLS, or for a certificate that counts, must not get a session from before.
-bool SmtpConnImpl::isAsSafeAsWanted(Socket2& connection) const {
-  if (!connection.isTls()) return !m_ssl && !m_startTls;
-  return !m_settings.m_requireSslCertVerify || connection.isServerCertVerified();
-}
 
 bool SmtpConnImpl::connectionIsReady(SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "connectionIsReady");
@@ -133,12 +126,13 @@ bool SmtpConnImpl::connectionIsReady(SocketParams& sp, LogBase& log) {
     return false;
   };
   const Ref<Socket2> connection = m_connection;
-  if (m_sessionIdentity.empty() || !connection || !connection->isConnected(true, log))
-    return renew("No connection, need new SMTP connection.");
-  if (m_sessionIdentity != identity() || !isAsSafeAsWanted(*connection)) return renew("Need new SMTP connection");
+  if (m_sessionIdentity.empty() || !isConnected(log)) return renew("No connection, need new SMTP connection.");
+  // Whoever asks for TLS must not get a session from before.
+  const bool isSafe = connection->isTls() || (!m_ssl && !m_startTls);
+  if (m_sessionIdentity != identity() || !isSafe || !connection->isMadeWith(m_settings))
+    return renew("Need new SMTP connection");
   if (monotonicMs() - m_lastActivityMs >= kMaxIdleMs)
     return renew("Reconnecting because the connection has been idle for too long.");
-  if (hasUnaskedReply(*connection, sp)) return renew("The server has ended the session.");
   if (m_autoRset) {
     const LogContextExitor resetting(log, "autoReset");
     SmtpResponse response;

@@ -154,7 +154,6 @@ class SmtpConnImpl {
   void noteFailure(const SocketParams& sp);  // of a send or a receive
 
   bool connectionIsReady(SocketParams& sp, LogBase& log);
-  bool isAsSafeAsWanted(Socket2& connection) const;
   bool openSession(SocketParams& sp, LogBase& log);
   bool smtpSocketConnect(SocketParams& sp, LogBase& log);
   bool smtpGreeting(SocketParams& sp, LogBase& log);

@@ -75,7 +75,7 @@ bool SmtpConnImpl::sendRaw(string_view bytes, string_view logged, SocketParams& 
   const LogContextExitor context(log, "sendCmdToSmtp", log.m_verboseLogging);
   const Ref<Socket2> connection = m_connection;
   if (!connection) return refuse("no connection.", log);
-  if (hasUnaskedReply(*connection, sp)) {
+  if (!connection->isAtRest(log)) {
     sp.clearResults();
     sp.m_connectionClosed = true;
     DataBuffer text;

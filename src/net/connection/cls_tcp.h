@@ -91,16 +91,16 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   bool get_UseIEProxy() { return read(m_useIEProxy); }
   void put_UseIEProxy(bool on) { write(m_useIEProxy, on); }
 
-  // A class that has a live connection overrides the five virtual setters and tells it, too.
+  // A class that has a live connection overrides the virtual setters and tells it, too.
   /// The size of the system's send buffer in bytes. Better leave it to the system, unless you have measured.
   int32_t get_SoSndBuf() { return int32_t(read(m_soSndBuf)); }
   virtual void put_SoSndBuf(int32_t bytes);
   /// The size of the system's receive buffer in bytes. Better leave it to the system, unless you have measured.
   int32_t get_SoRcvBuf() { return int32_t(read(m_soRcvBuf)); }
   virtual void put_SoRcvBuf(int32_t bytes);
-  /// Sends small pieces at once instead of gathering them for a moment.
+  /// It is only stored: small pieces always leave at once.
   bool get_TcpNoDelay() { return read(m_tcpNoDelay); }
-  virtual void put_TcpNoDelay(bool on) { write(m_tcpNoDelay, on); }
+  void put_TcpNoDelay(bool on) { write(m_tcpNoDelay, on); }
   /// The most bytes to send in a second; 0: no limit.
   int32_t get_BandwidthThrottleUp() { return int32_t(read(m_bandwidthThrottleUp)); }
   virtual void put_BandwidthThrottleUp(int32_t bytesPerSecond) { write(m_bandwidthThrottleUp, bytesPerSecond); }

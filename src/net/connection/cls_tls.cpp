@@ -1,7 +1,9 @@
 #include "net/connection/cls_tls.h"
 
+#include "core/lists/hash_slots.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
 #include "io/regular_file.h"
 #include "pki/cert/cls_cert.h"
@@ -110,6 +112,24 @@ void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   m_clientCertChain = std::move(chain);
 }
 
+ConnectionSettings _clsTls::connectionSettings() {
+  const CritSecExitor lock(this);
+  ConnectionSettings all{1, m_clientCertChain};
+  const auto add = [&](uint64_t value) { all.number = (all.number ^ value) * 0x9E3779B97F4A7C15; };
+  for (const XString* text : {&m_httpProxyHostname, &m_httpProxyAuthMethod, &m_httpProxyUsername, &m_httpProxyDomain,
+                              &m_socksHostname, &m_socksUsername, &m_sslAllowedCiphers, &m_tlsPinSet})
+    add(hashText(text->view()));
+  add(hashText(m_httpProxyPassword.view()));
+  add(hashText(m_socksPassword.view()));
+  add(hashText(m_clientIpAddress.view()));
+  for (const uint64_t value :
+       {uint64_t(m_httpProxyPort), uint64_t(m_useIEProxy), uint64_t(m_httpProxyForHttp), uint64_t(m_socksPort),
+        uint64_t(m_socksVersion), uint64_t(m_clientPort), uint64_t(m_sslProtocol), uint64_t(m_requireSslCertVerify),
+        uint64_t(m_minRsaKeyBits), m_sshWay.number()})
+    add(value);
+  return all;
+}
+
 // The client certificate.
 
 bool _clsTls::installClientCert(const char* method, auto build) {
@@ -142,6 +162,11 @@ bool _clsTls::SetSslClientCertPfx(const XString& path, const XString& password) 
 static ClsCertChain* chainWithKey(Certificate* cert, SystemCerts& known, LogBase& log) {
   if (!cert || !cert->hasPrivateKey()) {
     log.LogError(cert ? "The certificate has no private key." : "There is no certificate.");
+    return nullptr;
+  }
+  _qxPublicKey key;
+  if (!cert->x509().loadPublicKey(key, log) || !key.isRsa()) {
+    log.LogError("For TLS the certificate must have an RSA key: with others every handshake would fail.");
     return nullptr;
   }
   return ClsCertChain::constructCertChain(*cert, known, false, log);

@@ -1,6 +1,7 @@
 // The TLS settings that many public classes share, with those of TCP (cls_tcp.h, which also tells about the lock).
 #pragma once
 #include "net/connection/cls_tcp.h"
+#include "net/connection/connection_settings.h"
 #include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/system_certs.h"
 
@@ -54,6 +55,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
   bool checkRsaKeySize(uint32_t bits, LogBase& log) const;
   SharedCertChain getClientCertChain() { return read(m_clientCertChain); }  // may be none
   void copyTlsSettingsFrom(_clsTls& other);
+  ConnectionSettings connectionSettings();
 
   XString m_sslAllowedCiphers;  // in small letters
   uint32_t m_minRsaKeyBits = 1024;

@@ -107,9 +107,6 @@ bool LoggedSocket2::isConnectedForMatch(LogBase& log) { return isConnected(true,
 
 // ---- options ----
 
-void LoggedSocket2::setTcpNoDelay(bool on, LogBase& log) {
-  if (m_connection) m_connection->setTcpNoDelay(on, log);
-}
 void LoggedSocket2::setKeepAlive(bool on) {
   if (m_connection) m_connection->setKeepAlive(on);
 }

@@ -31,7 +31,6 @@ class LoggedSocket2 : public _qxOutput, public ReadUntilMatchSrc {
   void recordBytes(const void* data, uint32_t n);
 
   // ---- options. Without a connection they do nothing ----
-  void setTcpNoDelay(bool on, LogBase& log);
   void setKeepAlive(bool on);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);

@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "net/connection/cls_tcp.h"
 #include "net/connection/proxy_connect.h"
+#include "net/login/http_digest.h"
 #include "net/login/ntlm.h"
 #include "net/socket/tolvane_socket.h"
 
@@ -73,6 +74,7 @@ class HttpProxyTalk {
   bool skipBody();
   bool skip(uint64_t n);
   bool askWithBasic();
+  bool connectWithDigest();
   bool connectWithNtlm();
 
   TolvaneSocket& m_socket;
@@ -134,7 +136,7 @@ bool HttpProxyTalk::ask(const char* scheme, const StringBuffer& login) {
   StringBuffer request;
   request.setSecureFlag(true);
   request.append("CONNECT " + m_target + " HTTP/1.1\r\nConnection: Keep-Alive\r\nProxy-Connection: Keep-Alive\r\n");
-  if (*scheme) {
+  if (!login.isEmpty()) {
     request.append("Proxy-Authorization: ");
     request.append(scheme);
     request.appendSb(login);
@@ -192,6 +194,20 @@ bool HttpProxyTalk::askWithBasic() {
   return ask("Basic ", login);
 }
 
+bool HttpProxyTalk::connectWithDigest() {
+  std::string challenge;
+  if (!m_answer.find("Proxy-Authenticate", "Digest ", challenge))
+    return refuse("The proxy does not offer the Digest method.", m_log);
+  StringBuffer login;
+  if (!calcDigestAuthHeader(m_user.view(), m_password.view(), "CONNECT", m_target, "Digest " + challenge, login,
+                            m_log) ||
+      !connectToProxy() || !ask("", login))
+    return false;
+  if (m_answer.status() == 200) return true;
+  if (m_answer.status() == 407) m_sp.m_failReason = kFailProxyLogin;
+  return refuse("HTTP proxy connect failed", m_log);
+}
+
 bool HttpProxyTalk::connectWithNtlm() {
   const LogContextExitor context(m_log, "proxyConnectNtlm");
   const Ref<ClsNtlm> login = newNtlmLogin(m_user, m_password, m_domain);
@@ -232,7 +248,7 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
   if (m_proxyHost.isEmpty() || m_proxyPort == 0) return refuse("No HTTP proxy hostname and/or port", m_log);
   if (!setTarget(host, port)) return false;
 
-  const bool prefersNtlm = m_method.equalsIgnoreCase("ntlm");
+  const bool prefersNtlm = m_method.equalsIgnoreCase("ntlm"), prefersDigest = m_method.equalsIgnoreCase("digest");
   bool withBasic = m_method.equalsIgnoreCase("basic") && !m_user.isEmpty();
   // Whether the answer is final.
   const auto tryNtlm = [&](bool& connected) {
@@ -261,7 +277,10 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
     if (m_answer.has("Proxy-Authenticate", "NTLM"))
       m_log.LogInfo("The server supports the NTLM proxy authentication method.");
     if (again || m_knowsComputer || m_user.isEmpty()) return refuse("HTTP proxy connect failed", m_log);
-    if (!prefersNtlm && m_answer.has("Proxy-Authenticate", "Basic")) {
+    const bool offersBasic = m_answer.has("Proxy-Authenticate", "Basic");
+    if (prefersDigest || (!prefersNtlm && !offersBasic && m_answer.has("Proxy-Authenticate", "Digest ")))
+      return connectWithDigest();
+    if (!prefersNtlm && offersBasic) {
       if (withBasic) return refuse("HTTP proxy connect failed", m_log);  // it knows this login, and wants another one
       m_log.LogInfo("Re-sending with Basic Authorization header...");
       withBasic = true;

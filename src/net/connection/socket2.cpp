@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "net/connection/cls_tls.h"
 #include "net/connection/late_close.h"
 #include "net/socket/socket_set.h"
 #include "net/tls/tls_channel.h"
@@ -13,7 +14,9 @@ Socket2::Socket2() : m_socket(std::make_shared<TolvaneSocket>()) {}
 
 Ref<Socket2> Socket2::createNew() { return Ref<Socket2>(new Socket2); }
 
-Socket2::~Socket2() {
+Socket2::~Socket2() { drop(); }
+
+void Socket2::drop() {
   LogNull noLog;
   if (!getSshTransport()) closeLater(*getUnderlyingSocket());
   sockClose(true, false, MaxWait::ms(60), nullptr, noLog);
@@ -88,9 +91,27 @@ bool Socket2::isConnected(bool checkChannel, LogBase& log) {
   const auto tls = tlsChannel();
   if (!tls) return m_socket->isConnected(log);
   if (!m_receiveTurn.take({})) return tls->endpoint().isConnected(log);
-  const bool open = tls->isSessionOpen();
+  const bool open = tls->lookForData() != SChannelTolvane::Waiting::End;
   m_receiveTurn.giveBack();
   return open;
+}
+
+bool Socket2::isAtRest(LogBase& log) {
+  if (m_receiveTurn.take({})) {
+    LogNull noLog;
+    SocketParams sp;
+    DataBuffer said;
+    if (pollDataAvailable(sp, noLog)) receiveBytes(said, 4096, MaxWait::none(), sp, noLog);
+    pushBackReadAhead(said.getData(), said.getSize());
+    m_receiveTurn.giveBack();
+  }
+  return m_readAhead.getViewSize() == 0 && isConnected(true, log);
+}
+
+bool Socket2::isMadeWith(_clsTls& settings) const {
+  const ConnectionSettings now = settings.connectionSettings();
+  const std::lock_guard guard(m_stateLock);
+  return m_settings == now;
 }
 
 bool Socket2::isSocketInvalid() const { return getUnderlyingSocket()->isSocketInvalid(); }
@@ -156,9 +177,6 @@ void Socket2::setOption(Do set) const {
   if (const auto carrier = getUnderlyingSocket(); carrier != m_socket) set(*carrier);
 }
 
-void Socket2::setTcpNoDelay(bool on, LogBase& log) {
-  setOption([&](TolvaneSocket& socket) { socket.setTcpNoDelay(on, log); });
-}
 void Socket2::setKeepAlive(bool on) {
   setOption([=](TolvaneSocket& socket) { socket.setKeepAlive(on); });
 }

@@ -26,10 +26,10 @@
 #include "io/data_source.h"
 #include "io/output.h"
 #include "io/read_until_match.h"
+#include "net/connection/connection_settings.h"
 #include "net/connection/ssh_road.h"
 #include "net/socket/tolvane_socket.h"
 #include "net/tls/tls_turn.h"
-#include "pki/cert/cls_cert_chain.h"
 
 namespace tolvane {
 
@@ -54,8 +54,8 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   // By the way of the settings: through SSH, SOCKS or an HTTP proxy, or directly.
   bool socket2Connect(std::string_view host, uint32_t port, bool tls, _clsTls& settings, MaxWait idleTimeout,
                       SocketParams& sp, LogBase& log);
-  // As STARTTLS: what was read ahead in the clear is dropped. An accepted connection plays the server. The host is sent
-  // as the server's name, "" sends none. After a failure the connection is of no use: close it.
+  // As STARTTLS: what was read ahead in the clear is dropped. An accepted connection plays the server. The host is the
+  // server's name; "": the one that was connected to. A failure closes the connection.
   bool convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool ConvertFromTls(MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool socket2_tlsRenegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
@@ -70,7 +70,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   Ref<Socket2> acceptNextConnectionHB(bool tls, _clsTls& settings, bool serverSide, MaxWait maxWait, SocketParams& sp,
                                       LogBase& log);
   // A TLS server's certificate, and the authorities that it asks its clients' certificates from.
-  bool initTlsServer(const SharedCertChain& serverChain, LogBase& log);
+  void initTlsServer(const SharedCertChain& serverChain);
   Ref<Certificate> getTlsServerCert();
   void addAcceptableClientCaDn(std::string_view name);
   bool getAcceptableClientCaDn(int index, StringBuffer& out);
@@ -91,7 +91,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void receiveToOutput(_qxOutput& out, uint64_t maxBytes, uint32_t chunk, PerformanceMon* rateMonitor,
                        bool& writeFailed, uint32_t& bytesPerSecond, uint64_t& total, MaxWait maxWait, SocketParams& sp,
                        LogBase& log);
-  bool pollDataAvailable(SocketParams& sp, LogBase& log);  // whether a receive would bring something at once
+  bool pollDataAvailable(SocketParams& sp, LogBase& log);  // whether a receive would tell something at once
   bool waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   // What was read ahead: received, but not asked for yet.
@@ -141,6 +141,10 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   // ---- state ----
   // With checkChannel, the channel has to be open too, not only the SSH connection.
   bool isConnected(bool checkChannel, LogBase& log);
+  // Open, and the peer has said nothing unasked: ask this before a kept connection gets the next command or request.
+  // What he has said is read ahead, unless another thread receives, whose answer it may be.
+  bool isAtRest(LogBase& log);
+  bool isMadeWith(_clsTls& settings) const;  // as they are now
   bool isTls() const { return m_type == kTls; }
   bool isSshTunnel() const { return bool(getSshTransport()); }
   bool hasSshTransport() const;  // this object itself: no TLS lies between
@@ -168,7 +172,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void setServerCertRequirement(const char* name, const char* value);  // null: none
 
   // ---- options. They go to the socket that carries the bytes, and to the next one ----
-  void setTcpNoDelay(bool on, LogBase& log);
   void setKeepAlive(bool on);
   void setReuseAddr(bool on);
   void setRecvBufferSize(uint32_t n, LogBase& log);  // 0: as the system likes
@@ -207,6 +210,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   void setOption(Do set) const;
 
   void beginConnecting(std::string_view host, uint32_t port, LogBase& log);
+  void drop();
   bool connectByProxy(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
                       LogBase& log);
   bool connectDirectly(std::string_view host, uint32_t port, bool tls, _clsTls& settings, SocketParams& sp,
@@ -215,7 +219,6 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
                          LogBase& log);
   bool connectTls(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
   bool startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
-  std::string certificateHost(std::string_view host) const;
   void beTlsServerLike(Socket2& listener);
 
   bool receiveSome(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, SocketParams& sp, LogBase& log);
@@ -240,6 +243,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   uint32_t m_sshChannel = kNoSshChannel;
   std::string m_host;
   uint32_t m_port = 0;
+  ConnectionSettings m_settings;
   std::shared_ptr<SChannelTolvane> m_tls;  // made at the first use
 };
 

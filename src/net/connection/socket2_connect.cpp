@@ -1,6 +1,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "net/connection/cls_tls.h"
+#include "net/connection/late_close.h"
 #include "net/connection/proxy_connect.h"
 #include "net/connection/socket2.h"
 #include "net/socket/host_resolver.h"
@@ -21,6 +22,11 @@ bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _cl
   if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   if (settings.m_bandwidthThrottleUp != 0) setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
   host = trimmedView(host);
+  {
+    const ConnectionSettings now = settings.connectionSettings();
+    const std::lock_guard guard(m_stateLock);
+    m_settings = now;
+  }
   // Behind a proxy it is the SSH server that was reached through that.
   if (settings.m_sshWay.isSet()) return connectThroughSsh(host, port, tls, settings, sp, log);
   if (!hasProxyFor(settings, tls)) return connectDirectly(host, port, tls, settings, sp, log);
@@ -36,8 +42,6 @@ bool Socket2::connectByProxy(std::string_view host, uint32_t port, bool tls, _cl
   beginConnecting(host, port, log);
   if (!proxyConnect(*m_socket, host, port, tls, settings, m_idleTimeout, sp, log)) return false;
   if (!tls || convertToTls(host, settings, m_idleTimeout, sp, log)) return true;
-  makeTlsChannel().closeTransport(true, log);
-  m_type = kPlain;
   return refuse(("Failed to establish SSL/TLS channel after " + proxy + " connection.").c_str(), log);
 }
 
@@ -79,27 +83,24 @@ bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams&
   return false;
 }
 
-// The name that the server's certificate must have.
-std::string Socket2::certificateHost(std::string_view host) const {
-  if (!host.empty()) return std::string(host);
-  const std::lock_guard guard(m_stateLock);
-  return m_host;
-}
-
 bool Socket2::convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   // Whoever sits between us and the server could have sent this before the encryption began.
   clearReadAhead();
   m_sourceBuffer.clear();
   if (isTls()) return refuse("This connection is encrypted already.", log);
+  StringBuffer name(host);
+  if (host.empty()) getConnectedHostname(name);
   if (hasSshTransport()) {
-    const bool started = startTlsThroughSsh(host, settings, maxWait, sp, log);
-    if (!started) TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
-    return started;
+    if (startTlsThroughSsh(name.view(), settings, maxWait, sp, log)) return true;
+    TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
+  } else {
+    m_type = kTls;
+    if (makeTlsChannel().convertToTls(name.view(), settings, *m_socket, maxWait, sp, log)) return true;
+    closeLater(*m_socket);  // which is still there if the handshake never began
   }
-  SChannelTolvane& tls = makeTlsChannel();
-  m_type = kTls;  // also after a failure: nothing may be sent in the clear then
-  return tls.convertToTls(host, certificateHost(host), settings, *m_socket, maxWait, sp, log);
+  drop();  // nothing may go out in the clear now, or to a stranger
+  return false;
 }
 
 bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp,
@@ -111,7 +112,7 @@ bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWa
   inner->setSshTransport(takeSshTransport(), channel);
   SChannelTolvane& tls = makeTlsChannel();
   m_type = kTls;
-  return tls.connectTlsThroughSsh(host, certificateHost(host), settings, *inner, maxWait, sp, log);
+  return tls.connectTlsThroughSsh(host, settings, *inner, maxWait, sp, log);
 }
 
 bool Socket2::ConvertFromTls(MaxWait maxWait, SocketParams& sp, LogBase& log) {

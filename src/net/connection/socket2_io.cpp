@@ -111,13 +111,15 @@ bool Socket2::waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   if (hasSshTransport()) return getSshTransport()->waitReadable(getSshChannelNum(), maxWait, sp, log);
   const auto tls = tlsChannel();
   if (!tls) return m_socket->waitReadableSocket(maxWait, sp, log);
-  if (m_receiveTurn.take({})) {
-    const bool waiting = tls->hasReceivedData();
+  sp.clearResults();
+  const Deadline end(maxWait);
+  do {
+    if (!m_receiveTurn.take({})) return tls->endpoint().waitReadable(end.left(), sp, log);
+    const auto waiting = tls->lookForData();
     m_receiveTurn.giveBack();
-    sp.clearResults();
-    if (waiting) return true;
-  }
-  return tls->endpoint().waitReadable(maxWait, sp, log);
+    if (waiting != SChannelTolvane::Waiting::Nothing) return true;
+  } while (tls->endpoint().waitReadable(end.left(), sp, log));
+  return false;
 }
 
 bool Socket2::pollDataAvailable(SocketParams& sp, LogBase& log) { return waitReadable(MaxWait::none(), sp, log); }

@@ -30,9 +30,7 @@ void Socket2::setServerCertRequirement(const char* name, const char* value) {
   makeTlsChannel().setServerCertRequirement(name, value);
 }
 
-bool Socket2::initTlsServer(const SharedCertChain& serverChain, LogBase& log) {
-  return makeTlsChannel().setServerCertChain(serverChain, log);
-}
+void Socket2::initTlsServer(const SharedCertChain& serverChain) { makeTlsChannel().setServerCertChain(serverChain); }
 
 Ref<Certificate> Socket2::getTlsServerCert() { return makeTlsChannel().getServerChainCert(); }
 

@@ -22,6 +22,7 @@ class SshWay {
  public:
   bool isSet() const { return m_isSet; }
   Ref<SshRoad> road(LogBase& log) const;  // the SSH connection, as long as it lives
+  uint64_t number() const { return uint64_t(m_isSet) + reinterpret_cast<uintptr_t>(m_road.get()); }  // of this way
 
   // A failure, or no road, sets the way too.
   bool use(const Ref<SshRoad>& road);

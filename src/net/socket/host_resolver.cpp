@@ -90,7 +90,7 @@ bool dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase
   if (log.m_verboseLogging) log.LogDataSb("domain", name);
   if (name.isEmpty()) return refuse("DNS lookup failed; domain name is empty", log);
   if (name.equalsIgnoreCase("localhost")) return address.setString("127.0.0.1");
-  if (ipAddressBytes(name.getString()).size() == 4) return address.setStringSb(name);
+  if (const std::string ip = ipAddressBytes(name.getString()); !ip.empty()) return address.setString(ipAddressText(ip));
   if (domainLookupIpv4(name.view(), maxWait, sp, log, address)) return true;
   return refuse("DNS lookup failed.", "domain", name, log);
 }

@@ -140,7 +140,6 @@ static void copy(std::atomic<T>& to, const std::atomic<T>& from) {
 
 void TolvaneSocket::copyOptionsFrom(const TolvaneSocket& other) {
   const Options& from = other.m_options;
-  copy(m_options.noDelay, from.noDelay);
   copy(m_options.keepAlive, from.keepAlive);
   copy(m_options.reuseAddress, from.reuseAddress);
   copy(m_options.monitorRates, from.monitorRates);
@@ -148,14 +147,6 @@ void TolvaneSocket::copyOptionsFrom(const TolvaneSocket& other) {
   copy(m_options.receiveBuffer, from.receiveBuffer);
   m_flow->throttleUp.setLimit(other.m_flow->throttleUp.getLimit());
   m_flow->throttleDown.setLimit(other.m_flow->throttleDown.getLimit());
-}
-
-void TolvaneSocket::setTcpNoDelay(bool on, LogBase& log) {
-  m_options.noDelay = on;
-  const Handle open = current();
-  if (!open) return;
-  if (log.m_verboseLogging) log.LogInfo(on ? "Turning on TCP_NODELAY." : "Turning off TCP_NODELAY.");
-  setSocketOption(open->handle, SocketOption::NoDelay, on);
 }
 
 void TolvaneSocket::setKeepAlive(bool on) {
@@ -191,7 +182,7 @@ void TolvaneSocket::setSendBufferSize(uint32_t n, LogBase& log) {
 void TolvaneSocket::applyOptions(SocketHandle socket, LogBase& log) const {
   applyBufferSize(socket, SocketOption::SendBuffer, m_options.sendBuffer, log);
   applyBufferSize(socket, SocketOption::ReceiveBuffer, m_options.receiveBuffer, log);
-  if (m_options.noDelay) setSocketOption(socket, SocketOption::NoDelay, 1);
+  setSocketOption(socket, SocketOption::NoDelay, 1);  // or a small message waits until the last one is confirmed
   if (m_options.keepAlive) setSocketOption(socket, SocketOption::KeepAlive, 1);
 }
 

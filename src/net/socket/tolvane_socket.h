@@ -96,7 +96,6 @@ class TolvaneSocket {
 
   // ---- options. They hold for an open socket, and for those that follow ----
   void copyOptionsFrom(const TolvaneSocket& other);
-  void setTcpNoDelay(bool on, LogBase& log);
   void setKeepAlive(bool on);
   void setReuseAddr(bool on) { m_options.reuseAddress = on; }  // for listening; on unless it is turned off
   // From 4096 bytes to 8 MB, in steps of 4096; smaller sizes change nothing. 0 leaves it to the system, which does
@@ -131,7 +130,8 @@ class TolvaneSocket {
 
   Handle createSocket(bool ipv6, _clsTcp& settings, LogBase& log);
   static bool bindTo(const OpenSocket& socket, _clsTcp& settings, uint32_t port, LogBase& log);
-  bool connect(SocketAddress address, uint16_t port, _clsTcp& settings, SocketParams& sp, LogBase& log);
+  bool connect(SocketAddress address, uint16_t port, MaxWait maxWait, _clsTcp& settings, SocketParams& sp,
+               LogBase& log);
   bool awaitConnection(const Handle& socket, const SocketAddress& address, MaxWait maxWait, SocketParams& sp,
                        LogBase& log);
   Handle createForListening(_clsTcp& settings, LogBase& log);
@@ -148,7 +148,7 @@ class TolvaneSocket {
   Handle m_open;
   const std::unique_ptr<Flow> m_flow;
   struct Options {
-    std::atomic<bool> noDelay{false}, keepAlive{false}, reuseAddress{true}, monitorRates{false};
+    std::atomic<bool> keepAlive{false}, reuseAddress{true}, monitorRates{false};
     std::atomic<uint32_t> sendBuffer{0}, receiveBuffer{0};
   } m_options;
   std::atomic<bool> m_sending{false}, m_receiving{false}, m_closing{false};

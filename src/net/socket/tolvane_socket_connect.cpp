@@ -21,7 +21,6 @@ static bool normalizeHostname(StringBuffer& host, SocketParams& sp, LogBase& log
     host.removeChar('[');
     host.removeChar(']');
   }
-  if (host.equalsIgnoreCase("localhost")) host.setString("127.0.0.1");
   if (!host.isEmpty()) return true;
   sp.m_failReason = kFailEmptyHostname;
   return refuse("Cannot connect, hostname is zero length", log);
@@ -38,8 +37,11 @@ static void tell(SocketParams& sp, const char* name, std::string_view host, uint
 
 static bool findAddresses(const StringBuffer& host, const _clsTcp& settings, bool& cached, SocketParams& sp,
                           LogBase& log, std::vector<SocketAddress>& addresses) {
-  if (std::string ip = ipAddressBytes(host.getString()); !ip.empty()) {
+  if (host.equalsIgnoreCase("localhost"))
+    addresses = {{ipAddressBytes("127.0.0.1")}, {ipAddressBytes("::1")}};
+  else if (std::string ip = ipAddressBytes(host.getString()); !ip.empty())
     addresses.push_back({std::move(ip)});
+  if (!addresses.empty()) {
     cached = false;
     return true;
   }
@@ -48,11 +50,6 @@ static bool findAddresses(const StringBuffer& host, const _clsTcp& settings, boo
   sp.m_otherFailure = true;
   sp.m_failReason = sp.m_aborted ? kFailAborted : sp.m_timedOut ? kFailDnsTimeout : kFailDnsLookup;
   return refuse("Domain to IP address resolution failed.", log);
-}
-
-static const SocketAddress* firstOf(const std::vector<SocketAddress>& all, bool ipv6) {
-  const auto found = std::find_if(all.begin(), all.end(), [=](const SocketAddress& a) { return a.isIpv6() == ipv6; });
-  return found == all.end() ? nullptr : &*found;
 }
 
 bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp& settings, SocketParams& sp,
@@ -76,15 +73,21 @@ bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp&
   const auto attempt = [&] {
     std::vector<SocketAddress> addresses;
     if (!findAddresses(name, settings, cached, sp, log, addresses)) return false;
-    const bool preferIpv6 = settings.m_preferIpv6;
-    const SocketAddress* address = firstOf(addresses, preferIpv6 && !ipv4First);
-    if (!address) address = &addresses.front();
-    if (connect(*address, uint16_t(port), settings, sp, log)) return true;
-    if (!preferIpv6 || sp.m_failReason != kFailRejected) return false;
-    address = firstOf(addresses, !address->isIpv6());
-    if (!address || !connect(*address, uint16_t(port), settings, sp, log)) return false;
-    if (!address->isIpv6()) ipv4First = true;
-    return true;
+    const bool ipv6First = settings.m_preferIpv6 && !ipv4First;
+    std::ranges::stable_partition(addresses, [=](const SocketAddress& one) { return one.isIpv6() == ipv6First; });
+    // Each of them gets its share of the time, so that a dead one leaves some for the others.
+    const Deadline end(settings.m_connectTimeout);
+    uint32_t firstReason = kConnected, left = uint32_t(addresses.size());
+    for (const SocketAddress& one : addresses) {
+      if (connect(one, uint16_t(port), MaxWait::ms(end.left().inMs() / left--), settings, sp, log)) {
+        if (ipv6First && addresses.front().isIpv6() && !one.isIpv6()) ipv4First = true;
+        return true;
+      }
+      if (sp.m_aborted) return false;
+      if (firstReason == kConnected) firstReason = sp.m_failReason;
+    }
+    sp.m_failReason = firstReason;
+    return false;
   };
   bool connected = attempt();
   if (!connected && cached && sp.m_failReason == kFailRejected) {  // the server may have moved since
@@ -106,7 +109,6 @@ TolvaneSocket::Handle TolvaneSocket::createSocket(bool ipv6, _clsTcp& settings, 
   }
   if (settings.m_applySoSndBuf) setSendBufferSize(settings.m_soSndBuf, log);
   if (settings.m_applySoRcvBuf) setRecvBufferSize(settings.m_soRcvBuf, log);
-  if (settings.m_tcpNoDelay) m_options.noDelay = true;
   applyOptions(socket, log);
   return std::make_shared<OpenSocket>(socket, ipv6);
 }
@@ -125,7 +127,8 @@ bool TolvaneSocket::bindTo(const OpenSocket& socket, _clsTcp& settings, uint32_t
   return refuse("Socket bind failed.", log);
 }
 
-bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& settings, SocketParams& sp, LogBase& log) {
+bool TolvaneSocket::connect(SocketAddress address, uint16_t port, MaxWait maxWait, _clsTcp& settings, SocketParams& sp,
+                            LogBase& log) {
   sp.clearResults();
   address.port = port;
   if (log.m_verboseLogging) log.LogData("ipAddress", ipAddressText(address.ip).c_str());
@@ -136,7 +139,10 @@ bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& setti
   }
   if (!settings.m_clientIpAddress.isEmpty() || settings.m_clientPort != 0) {
     log.LogDataSb("bindIpAddr", settings.m_clientIpAddress);
-    if (settings.m_clientPort != 0) log.LogDataUint32("bindPort", settings.m_clientPort);
+    if (settings.m_clientPort != 0) {
+      log.LogDataUint32("bindPort", settings.m_clientPort);
+      setSocketOption(socket->handle, SocketOption::ReuseAddress, 1);  // the last connection had the same port
+    }
     if (!bindTo(*socket, settings, settings.m_clientPort, log)) {
       sp.m_failReason = kFailInternal;
       return refuse("Failed to bind to local IP address", log);
@@ -144,7 +150,7 @@ bool TolvaneSocket::connect(SocketAddress address, uint16_t port, _clsTcp& setti
   }
   m_serverSide = false;
   adopt(socket, false);  // from now on another thread can close it
-  if (!awaitConnection(socket, address, settings.m_connectTimeout, sp, log)) {
+  if (!awaitConnection(socket, address, maxWait, sp, log)) {
     closeSocketNow();
     return false;
   }

@@ -76,7 +76,9 @@ bool TolvaneSocket::acceptNextConnection(TolvaneSocket& target, bool serverSide,
   if (!listening) return refuse("No socket for accepting a connection.", log);
   const SocketHandle accepted = acceptFromSocket(listening->handle);
   if (accepted == kNoSocket) {
-    logLastSocketError(&sp, log);
+    // Without a free handle the client waits until somebody else has gone.
+    if (logLastSocketError(&sp, log) == kSocketTooMany && sleepUnlessAborted(MaxWait::ms(500), sp, log))
+      sp.m_errorKind = SocketParams::kWouldBlock;
     return refuse("accept socket call returned INVALID_SOCKET", log);
   }
   target.closeSocketNow();

@@ -275,13 +275,8 @@ bool TlsProtocol::sendAlert(uint32_t level, uint32_t description, TlsIo& io) {
   return sendRecords(kTlsAlert, alert, sizeof alert, io);
 }
 
-static void sendAtOnce(TlsIo& io) {
-  if (const auto socket = io.endpoint.getSocket()) socket->setTcpNoDelay(true, io.log);
-}
-
 bool TlsProtocol::sendFatalAlert(uint32_t description, TlsIo& io) {
   const LogContextExitor scope(io.log, "sendFatalAlert");
-  sendAtOnce(io);
   TlsIo quick = {io.endpoint, kCloseWait, io.sp, io.log};
   const bool sent = sendAlert(2, description, quick);
   if (io.endpoint.isConnected(io.log)) io.log.LogInfo("Closing connection after sending fatal TLS alert.");
@@ -292,7 +287,6 @@ bool TlsProtocol::sendFatalAlert(uint32_t description, TlsIo& io) {
 bool TlsProtocol::sendCloseNotify(TlsIo& io) {
   const LogContextExitor scope(io.log, "sendCloseNotify");
   if (!m_handshakeComplete) return refuse("There is no TLS session to end.", io.log);
-  sendAtOnce(io);
   return sendAlert(1, kAlertCloseNotify, io);
 }
 

@@ -58,8 +58,8 @@ static std::string_view nameIn(std::string_view host) {
   return trimmedView(host.substr(0, host.find('/')));
 }
 
-bool SChannelTolvane::handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                        MaxWait maxWait, int road, SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::handshakeAsClient(std::string_view host, _clsTls& settings, MaxWait maxWait, int road,
+                                        SocketParams& sp, LogBase& log) {
   tell(sp, "SslHandshake", "Starting");
   TlsIo io = {*m_endpoint, maxWait, sp, log};
   if (!m_engine->clientHandshake(false, nameIn(host), settings, io)) {
@@ -68,7 +68,7 @@ bool SChannelTolvane::handshakeAsClient(std::string_view host, std::string_view 
   }
   tell(sp, "SslHandshake", "Finished");
   keepServerCert(m_engine->getServerCert(0, log));
-  if (!checkServerCert(nameIn(certHost), settings, sp, log))
+  if (!checkServerCert(nameIn(host), settings, sp, log))
     return failOnRoad("Server certificate verification failed.", road, log);
   return checkServerCertRequirement(sp, log) ||
          failOnRoad("Server certificate did not have the user-specified requirement.", road, log);
@@ -82,13 +82,13 @@ bool SChannelTolvane::connectImplicitSsl(std::string_view host, uint32_t port, _
     if (log.m_verboseLogging) log.LogError("pmConnect failed.");
     return false;
   }
-  if (!handshakeAsClient(host, host, settings, maxWait, 3, sp, log)) return false;
+  if (!handshakeAsClient(host, settings, maxWait, 3, sp, log)) return false;
   if (log.m_verboseLogging) log.LogInfo("SSL/TLS Channel Established.");
   return true;
 }
 
-bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                   TolvaneSocket& oldSocket, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket, MaxWait maxWait,
+                                   SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "convertToTls", log.m_verboseLogging);
   const bool isServer = oldSocket.isServerSide();
   const SharedCertChain serverChain = getServerCertChain();
@@ -100,7 +100,7 @@ bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certH
   prepare(sp, log);
   m_endpoint->getOrCreateSocket()->takeSocketFrom(oldSocket);
   if (!isServer) {
-    if (!handshakeAsClient(host, certHost, settings, maxWait, 1, sp, log)) return false;
+    if (!handshakeAsClient(host, settings, maxWait, 1, sp, log)) return false;
   } else {
     tell(sp, "SslHandshake", "Starting");
     TlsIo io = {*m_endpoint, maxWait, sp, log};
@@ -114,11 +114,11 @@ bool SChannelTolvane::convertToTls(std::string_view host, std::string_view certH
   return true;
 }
 
-bool SChannelTolvane::connectTlsThroughSsh(std::string_view host, std::string_view certHost, _clsTls& settings,
-                                           Socket2& inner, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::connectTlsThroughSsh(std::string_view host, _clsTls& settings, Socket2& inner, MaxWait maxWait,
+                                           SocketParams& sp, LogBase& log) {
   prepare(sp, log);
   m_endpoint->setInnerConnection(Ref<Socket2>(&inner));
-  if (!handshakeAsClient(host, certHost, settings, maxWait, 2, sp, log)) return false;
+  if (!handshakeAsClient(host, settings, maxWait, 2, sp, log)) return false;
   log.LogInfo("Secure Channel through SSH Established.");
   return true;
 }
@@ -144,7 +144,7 @@ bool SChannelTolvane::scAcceptConnection(_clsTls& settings, TolvaneSocket& liste
 
 // --- Who the server is ----------------------------------------------------------------------------------------------
 
-bool SChannelTolvane::checkServerCert(std::string_view certHost, _clsTls& settings, SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::checkServerCert(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "checkServerCert");
   if (!settings.get_RequireSslCertVerify()) {
     if (log.m_verboseLogging) {
@@ -165,7 +165,7 @@ bool SChannelTolvane::checkServerCert(std::string_view certHost, _clsTls& settin
     const CritSecExitor lock(&settings);
     known = Ref<SystemCerts>(settings.getSystemCerts());
   }
-  if (!m_engine->validateServerCerts(known.get(), log) || !matchesHostName(cert->x509(), certHost, log)) {
+  if (!m_engine->validateServerCerts(known.get(), log) || !matchesHostName(cert->x509(), host, log)) {
     sp.m_failReason = kFailServerCertInvalid;
     return refuse("SSL server certificate verification failed.", log);
   }
@@ -292,20 +292,19 @@ void SChannelTolvane::s2_ReadMax2Output(_qxOutput& output, uint64_t maxBytes, Ma
   if (rateMon) rateMon->endPerformanceChunk(sp.m_monitor);
 }
 
-bool SChannelTolvane::hasReceivedData() const { return m_engine->hasApplicationData(); }
-
-bool SChannelTolvane::isSessionOpen() {
-  if (hasReceivedData()) return true;
+SChannelTolvane::Waiting SChannelTolvane::lookForData() {
+  if (m_engine->hasApplicationData()) return Waiting::Data;
   LogNull noLog;
   SocketParams sp;
-  if (m_engine->m_closeNotifyReceived || !m_endpoint->isConnected(noLog)) return false;
-  if (!m_endpoint->pollDataAvailable(sp, noLog)) return true;
+  if (m_engine->m_closeNotifyReceived || !m_endpoint->isConnected(noLog)) return Waiting::End;
+  if (!m_endpoint->pollDataAvailable(sp, noLog)) return Waiting::Nothing;
   DataBuffer data;
   bool renegotiated = false, isOver = false;
   const bool goesOn =
       scReceiveBytes(data, MaxWait::none(), true, renegotiated, isOver, sp, noLog) || sp.isTimeoutOnly();
-  if (!data.isEmpty()) m_engine->putBackApplicationData(data.view());
-  return !data.isEmpty() || (goesOn && !isOver);
+  if (data.isEmpty()) return goesOn && !isOver ? Waiting::Nothing : Waiting::End;
+  m_engine->putBackApplicationData(data.view());
+  return Waiting::Data;
 }
 
 bool SChannelTolvane::scSendBytes(const uint8_t* data, uint32_t length, MaxWait maxWait, uint32_t& sent,
@@ -376,11 +375,9 @@ void SChannelTolvane::closeTransport(bool force, LogBase& log) {
 
 // --- The server's role ----------------------------------------------------------------------------------------------
 
-bool SChannelTolvane::setServerCertChain(const SharedCertChain& chain, LogBase& log) {
-  closeTransport(false, log);
+void SChannelTolvane::setServerCertChain(const SharedCertChain& chain) {
   const std::lock_guard lock(m_certLock);
   m_serverChain = chain;
-  return true;
 }
 
 SharedCertChain SChannelTolvane::getServerCertChain() const {

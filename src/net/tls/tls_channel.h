@@ -33,15 +33,15 @@ class SChannelTolvane : public TolvaneObject {
 
   TlsEndpoint& endpoint() const { return *m_endpoint; }
 
-  // Connections. The host is the server name that is sent (an address or nothing sends none), and certHost is the name
-  // that the certificate must have. After a failure the handle stays here, and the caller closes the connection.
+  // Connections. The host is the server name that is sent (an address or nothing sends none), and that the certificate
+  // must have. After a failure the handle stays here, and the caller closes the connection.
   bool connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, MaxWait maxWait, SocketParams& sp,
                           LogBase& log);
   // Takes over the handle of an open plain socket. One that was accepted as a server's becomes the server.
-  bool convertToTls(std::string_view host, std::string_view certHost, _clsTls& settings, TolvaneSocket& oldSocket,
-                    MaxWait maxWait, SocketParams& sp, LogBase& log);
-  bool connectTlsThroughSsh(std::string_view host, std::string_view certHost, _clsTls& settings, Socket2& inner,
-                            MaxWait maxWait, SocketParams& sp, LogBase& log);
+  bool convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket, MaxWait maxWait,
+                    SocketParams& sp, LogBase& log);
+  bool connectTlsThroughSsh(std::string_view host, _clsTls& settings, Socket2& inner, MaxWait maxWait, SocketParams& sp,
+                            LogBase& log);
   // Accepts a client with the certificate of the channel that listens.
   bool scAcceptConnection(_clsTls& settings, TolvaneSocket& listenSocket, SChannelTolvane& listener, MaxWait maxWait,
                           SocketParams& sp, LogBase& log);
@@ -56,10 +56,10 @@ class SChannelTolvane : public TolvaneObject {
   // With MaxWait::none() only what the road takes at once, as TlsProtocol::sendWithoutWaiting does.
   bool scSendBytes(const uint8_t* data, uint32_t length, MaxWait maxWait, uint32_t& sent, SocketParams& sp,
                    LogBase& log);
-  // For the thread whose turn it is to receive. An idle peer may have sent his farewell: isSessionOpen takes in what
-  // has come, and keeps the data.
-  bool hasReceivedData() const;
-  bool isSessionOpen();
+  // What a receive would find now, for the thread whose turn it is. This takes in what has come, and keeps the data. A
+  // part of a record is nothing yet.
+  enum class Waiting : uint8_t { Nothing, Data, End };
+  Waiting lookForData();
   bool renegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   // The end. A close waits no longer than maxWait for the peer, and not at all for calls in other threads.
@@ -69,8 +69,8 @@ class SChannelTolvane : public TolvaneObject {
   void closeTransport(bool force, LogBase& log);
 
   // The server's role.
-  bool setServerCertChain(const SharedCertChain& chain, LogBase& log);
-  Ref<Certificate> getServerChainCert() const;  // none without a chain
+  void setServerCertChain(const SharedCertChain& chain);  // for the handshakes that follow
+  Ref<Certificate> getServerChainCert() const;            // none without a chain
   void addAcceptableClientCaDn(std::string_view name);
   bool getAcceptableClientCaDn(int index, StringBuffer& out);
   int getNumAcceptableClientCaDns();
@@ -87,11 +87,11 @@ class SChannelTolvane : public TolvaneObject {
 
  private:
   void prepare(SocketParams& sp, LogBase& log);
-  bool handshakeAsClient(std::string_view host, std::string_view certHost, _clsTls& settings, MaxWait maxWait, int road,
-                         SocketParams& sp, LogBase& log);
+  bool handshakeAsClient(std::string_view host, _clsTls& settings, MaxWait maxWait, int road, SocketParams& sp,
+                         LogBase& log);
   void keepServerCert(Ref<TolvaneX509> cert);
   SharedCertChain getServerCertChain() const;
-  bool checkServerCert(std::string_view certHost, _clsTls& settings, SocketParams& sp, LogBase& log);
+  bool checkServerCert(std::string_view host, _clsTls& settings, SocketParams& sp, LogBase& log);
   bool checkServerCertRequirement(SocketParams& sp, LogBase& log);
 
   std::unique_ptr<TlsEndpoint> m_endpoint;

@@ -120,13 +120,6 @@ void ClsSsh::put_SoSndBuf(int32_t bytes) {
   if (socket) socket->setSendBufferSize(m_soSndBuf, m_log);
 }
 
-void ClsSsh::put_TcpNoDelay(bool on) {
-  const CritSecExitor lock(this);
-  m_tcpNoDelay = on;
-  const auto socket = on && m_isLive ? m_transport->getUnderlyingSocket() : nullptr;
-  if (socket) socket->setTcpNoDelay(true, m_log);
-}
-
 // --- The connection -------------------------------------------------------------------------------------------------
 
 // For channels, whatever others that share the transport have set there.

@@ -110,7 +110,6 @@ class ClsSsh : public _clsTcp {
   void put_UserAuthBanner(const XString& text) { write(m_userAuthBanner, text); }
   void put_SoRcvBuf(int32_t bytes) override;
   void put_SoSndBuf(int32_t bytes) override;
-  void put_TcpNoDelay(bool on) override;
 
   // ---- connection and login ----
 

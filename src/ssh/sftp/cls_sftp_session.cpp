@@ -56,8 +56,6 @@ bool ClsSFtp::connect(ClsSsh* outer, const XString& hostname, int32_t port, Sock
   transport->getStringProp("serverversion", line);
   m_serverIdentifier.setFromSbUtf8(line);
   transport->logSocketOptions(log);
-  // Requests leave as a whole, so that waiting for more to send would only cost time.
-  if (const auto socket = transport->getUnderlyingSocket()) socket->setTcpNoDelay(true, log);
   return true;
 }
 

@@ -145,7 +145,6 @@ bool SshTransport::connectOnce(_clsTcp& settings, const Ref<SshTransport>& throu
     return s.endpoint.openSshChannel(host, port, params, sp, log) && setUpConnection(sp, log);
   }
   const auto socket = s.endpoint.getOrCreateSocket();
-  socket->setTcpNoDelay(settings.m_tcpNoDelay, log);
   socket->setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);
   socket->setBandwidthThrottleUp(settings.m_bandwidthThrottleUp);
   if (!(hasProxyFor(settings, true) ? proxyConnect(*socket, host, port, true, settings, getIdleTimeout(), sp, log)
