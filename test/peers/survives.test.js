@@ -134,9 +134,12 @@ async function start(protocol, name, secure) {
   const end = () => cleanup.splice(0).forEach((one) => one());
   trial.getStore().cleanup.push(end);
   const server = { name, secure, cleanup, end, mood: 'open', numClients: 0, heard: '' };
+  const talks = new Set();
+  server.say = (text) => talks.forEach((socket) => socket.write(text));
   server.create = (use) => (secure ? tls.createServer(keys, use) : net.createServer(use));
   const behind = protocol === 'ssh' ? protocols.ssh : await listen(server.create((socket) => {
     socket.on('error', () => {}).on('data', (bytes) => { server.heard += bytes.toString('latin1'); });
+    talks.add(socket.on('close', () => talks.delete(socket)));
     protocols[protocol](socket, server);
   }).on('tlsClientError', () => {}), cleanup);
   server.port = await listen(net.createServer({ noDelay: true }, (client) => {
@@ -428,6 +431,7 @@ class Trial {
 }
 
 const cancel = (task) => task.Cancel();
+const farewells = { smtp: '421 bye\r\n', pop3: '-ERR bye\r\n', imap: '* BYE away\r\n', ftp: '421 bye\r\n' };
 const failures = {
   async 'a refused connection'(t) {
     await t.fails({ ...t.one, port: freePort() });
@@ -496,6 +500,15 @@ const failures = {
     async run(t) {
       await t.works();
       await t.through('silent', () => t.features.close(t.client));
+      await t.works();
+    },
+  },
+  'a farewell of the server': {
+    fits: ({ protocol }) => protocol in farewells,
+    async run(t) {
+      await t.works();
+      t.one.say(farewells[t.features.protocol]); // and it leaves the connection open
+      await pause(100);
       await t.works();
     },
   },

@@ -2,10 +2,11 @@
 // Socket as scripts use it, against peers that play their parts.
 const test = require('node:test');
 const assert = require('node:assert');
+const crypto = require('node:crypto');
 const fs = require('node:fs');
 const v8 = require('node:v8');
 const vm = require('node:vm');
-const { tolvane, must, scratch, dataFile, freePort, playServer, playClient, untilWaiting } = require('../../support');
+const { tolvane, must, run, scratch, dataFile, freePort, playServer, playClient, untilWaiting } = require('../../support');
 const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
 
 const [certPem, keyPem, caPem, rootPem] = ['rsa.pem', 'rsa.key', 'ca.pem', 'root.pem'].map((name) =>
@@ -16,6 +17,7 @@ function serverCert() {
   must(cert, 'SetPrivateKeyPem', keyPem);
   return cert;
 }
+const dir = scratch();
 const finished = (task) => new Promise((resolve) => assert.ok(task.Run(resolve)));
 
 async function connected(t, ...steps) {
@@ -131,7 +133,8 @@ test('why a connection cannot be made', async (t) => {
     assert.strictEqual(socket.ConnectFailReason, reason, `${host}: ${socket.LastErrorText}`);
     assert.ok(Date.now() - start < 5000 && !socket.IsConnected && socket.LastMethodFailed);
   }
-  must(socket, 'Connect', `https://127.0.0.1:99/x`, silent.port, false, 1000);
+  must(socket, 'Connect', `https://joe:Secret1@127.0.0.1:99/x`, silent.port, false, 1000);
+  assert.doesNotMatch(socket.LastErrorText, /Secret1/);
   assert.match(socket.LastErrorText, /extractedHostname: 127.0.0.1/);
 });
 
@@ -176,15 +179,14 @@ test('a server takes clients, also in a task', async (t) => {
   must(clone, 'SendString', 'who is there');
   assert.match(await client.heard(), /who/);
 
-  // AcceptNextConnection refuses a Close; an abort ends it.
-  const waiting = server.AcceptNextConnectionAsync(0);
-  const ended = finished(waiting);
-  await untilWaiting(waiting);
-  assert.strictEqual(server.Close(10), false);
-  waiting.Cancel();
-  await ended;
-  assert.strictEqual(server.AcceptFailReason, 6);
-  must(server, 'Close', 10);
+  for (const end of [(waiting) => assert.ok(waiting.Cancel()), () => must(server, 'Close', 10)]) {
+    const waiting = server.AcceptNextConnectionAsync(0);
+    const ended = finished(waiting);
+    await untilWaiting(waiting);
+    end(waiting);
+    await ended;
+    assert.strictEqual(server.AcceptFailReason, 6);
+  }
   assert.strictEqual(server.ListenPort, 0);
 });
 
@@ -232,6 +234,74 @@ test('a TLS server that asks for certificates', async (t) => {
   assert.ok(accepted.NumReceivedClientCerts >= 2);
   assert.strictEqual(must(accepted, 'GetMyCert').SubjectDN, serverCert().SubjectDN);
   assert.strictEqual(must(accepted, 'GetReceivedClientCert', 0).SubjectDN, serverCert().SubjectDN);
+});
+
+test('the certificate of a server outlives ports, and can be renewed while it serves', async (t) => {
+  const busy = await playServer(t);
+  const server = new Socket();
+  must(server, 'InitSslServer', serverCert());
+  assert.strictEqual(server.BindAndListen(busy.port, 5), false);
+  for (let i = 0; i < 2; ++i) {
+    must(server, 'BindAndListen', 0, 5);
+    for (let k = 0; k < 2; ++k) {
+      await playClient(t, server.ListenPort, [{ tls: {} }, 'hello', Infinity]);
+      const accepted = must(server, 'AcceptNextConnection', 5000);
+      assert.deepStrictEqual([must(accepted, 'ReceiveString'), accepted.Ssl], ['hello', true]);
+      must(server, 'InitSslServer', serverCert());
+    }
+    must(server, 'Close', 10);
+  }
+  const { privateKey } = crypto.generateKeyPairSync('ec', { namedCurve: 'P-256' });
+  const curve = new Cert();
+  run('openssl', ['req', '-x509', '-key', '/dev/stdin', '-subj', '/CN=x', '-out', dir('ec.pem')], { input: privateKey.export({ type: 'pkcs8', format: 'pem' }) });
+  must(curve, 'LoadFromFile', dir('ec.pem'));
+  must(curve, 'SetPrivateKeyPem', privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  assert.deepStrictEqual([server.InitSslServer(curve), server.SetSslClientCert(curve)], [false, false]);
+  assert.match(server.LastErrorText, /must have an RSA key/);
+});
+
+test('a part of a record is nothing to read, and a silent peer holds nobody up', async (t) => {
+  const server = new Socket();
+  must(server, 'InitSslServer', serverCert());
+  must(server, 'BindAndListen', 0, 5);
+  await playClient(t, server.ListenPort, [async (peer) => {
+    let most = Infinity;
+    const road = new (require('node:stream').Duplex)({ read() {}, write(bytes, encoding, done) { peer.socket.write(bytes.subarray(0, most), done); } });
+    peer.socket.on('data', (bytes) => road.push(bytes));
+    const tls = require('node:tls').connect({ socket: road, rejectUnauthorized: false, maxVersion: 'TLSv1.2' });
+    tls.write('whole');
+    await new Promise((resolve) => tls.once('data', resolve));
+    most = 7;
+    tls.write('half');
+  }, Infinity]);
+  const accepted = must(server, 'AcceptNextConnection', 5000);
+  const set = new Socket();
+  must(set, 'TakeSocket', accepted);
+  assert.strictEqual(set.SelectForReading(5000), 1);
+  set.SelectorReadIndex = 0;
+  assert.strictEqual(must(set, 'ReceiveString'), 'whole');
+  must(set, 'SendString', 'go');
+  assert.strictEqual(set.SelectForReading(500), 0);
+  set.SelectorIndex = 0;
+  const start = Date.now();
+  must(set, 'Close', 0);
+  assert.ok(Date.now() - start < 5000);
+});
+
+test('a host is reached at any of its addresses, from one port again and again, without waits between small messages', async (t) => {
+  const answer = [/^....hello/s, 'yes'];
+  const peer = await playServer(t, ...Array.from({ length: 3 }, () => Array(20).fill(answer).flat()));
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000, ClientPort: freePort() });
+  const start = Date.now();
+  for (let i = 0; i < 3; ++i) {
+    must(socket, 'Connect', 'localhost', peer.port, false, 5000);
+    for (let k = 0; k < 20; ++k) {
+      must(socket, 'SendCount', 5);
+      must(socket, 'SendString', 'hello');
+      must(socket, 'ReceiveBytesN', 3);
+    }
+  }
+  assert.ok(Date.now() - start < 2000, `${Date.now() - start} ms`); // it would be 40 for each message
 });
 
 test('a set of 50 sockets', async (t) => {
@@ -368,9 +438,9 @@ test('a packet that wakes machines', async (t) => {
   const packet = 'ff'.repeat(6) + '001122aabbcc'.repeat(16);
   must(socket, 'SendWakeOnLan', '001122AABBCC', port, '127.255.255.255');
   assert.strictEqual(must(socket, 'ReceiveUntilMatch', '\n'), `${packet}\n`);
-  must(socket, 'SendWakeOnLan2', '001122aabbcc', port, '127.255.255.255', '01020304');
+  must(socket, 'SendWakeOnLan2', '00-11-22-aa-bb-cc', port, '127.255.255.255', '01020304');
   assert.strictEqual(must(socket, 'ReceiveUntilMatch', '\n'), `${packet}01020304\n`);
-  assert.strictEqual(socket.SendWakeOnLan('001122aabb', port, '127.255.255.255'), false);
+  for (const odd of ['001122aabb', 'x01122aabbccx', '00 11 22 aa bb c c']) assert.strictEqual(socket.SendWakeOnLan(odd, port, '127.255.255.255'), false);
   assert.strictEqual(socket.SendWakeOnLan2('001122aabbcc', port, '127.255.255.255', '0102030405'), false);
   assert.match(socket.LastErrorText, /0, 4, or 6 bytes[^]*|passwordLen: 5/);
 });
@@ -392,7 +462,7 @@ test('the session log, and small things', async (t) => {
   assert.strictEqual(socket.CheckWriteable(10), -1);
   assert.strictEqual(other.ObjectId, socket.ObjectId + 1);
 
-  assert.strictEqual(must(other, 'DnsLookup', 'LOCALHOST', 1000), '127.0.0.1');
+  for (const [host, address] of [['LOCALHOST', '127.0.0.1'], ['2001:DB8::5', '2001:db8::5'], ['::1', '::1']]) assert.strictEqual(must(other, 'DnsLookup', host, 1000), address);
   assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);

@@ -95,6 +95,18 @@ visible_hostname localhost
   }
 });
 
+test('an HTTP proxy with Digest, which gets no other login', async (t) => {
+  const asks = (method) => [/\r\n\r\n/, `HTTP/1.1 407 no\r\nProxy-Authenticate: ${method}\r\nContent-Length: 0\r\n\r\n`];
+  const peer = await playServer(t, asks('Digest realm="x", nonce="n", qop="auth"'),
+    [/Proxy-Authorization: Digest username="joe", realm="x", nonce="n", uri="a\.test:443"[^]*\r\n\r\n/, 'HTTP/1.1 200 ok\r\n\r\nhello'], asks('Basic realm="x"'));
+  const socket = Object.assign(new Socket(), {
+    HttpProxyHostname: '127.0.0.1', HttpProxyPort: peer.port, HttpProxyAuthMethod: 'digest', HttpProxyUsername: 'joe', HttpProxyPassword: 'pw',
+  });
+  must(socket, 'Connect', 'a.test', 443, false, 5000);
+  assert.strictEqual(must(socket, 'ReceiveString'), 'hello');
+  assert.strictEqual(socket.Connect('a.test', 443, false, 5000), false);
+});
+
 test('odd proxies', async (t) => {
   const socks = (version, ...dialogue) => [{ SocksVersion: version, SocksUsername: 'joe', SocksPassword: 'pw' }, dialogue];
   const http = (...dialogue) => [{ HttpProxyAuthMethod: 'basic' }, dialogue];
