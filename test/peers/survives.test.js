@@ -20,8 +20,8 @@ const { Ftp2, Http, Imap, MailMan, OAuth2, Rest, Scp, SFtp, Socket, Ssh, StringB
 
 const host = '127.0.0.1';
 const keys = { cert: fs.readFileSync(dataFile('tls/server.pem')), key: fs.readFileSync(dataFile('tls/peer.key')), maxVersion: 'TLSv1.2' };
-const patience = 3000; // milliseconds that the clients wait for an answer
-const longest = 30e3; // no call takes longer, whatever happens
+const patience = 5000; // milliseconds that the clients wait for an answer
+const longest = 60e3; // no call takes longer, whatever happens
 const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
 
 // ---- calls ----

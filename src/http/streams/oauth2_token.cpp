@@ -42,6 +42,7 @@ bool ClsOAuth2::postForm(const Params& form, bool isRefresh, bool useBasicAuth, 
       for (const auto& [field, text] : m_refreshHeaders) rest->AddHeader(setText(name, field), setText(value, text));
     }
   }
+  if (const int32_t idleMs = socket ? socket->get_MaxReadIdleMs() : 0) rest->put_IdleTimeoutMs(idleMs);
   rest->put_HeartbeatMs(100);
   rest->put_RequireSslCertVerify(true);
   for (const auto& [param, text] : form) rest->AddQueryParam(setText(name, param), setText(value, text));

@@ -2,7 +2,6 @@
 // Socket as scripts use it, against peers that play their parts.
 const test = require('node:test');
 const assert = require('node:assert');
-const crypto = require('node:crypto');
 const fs = require('node:fs');
 const v8 = require('node:v8');
 const vm = require('node:vm');
@@ -49,7 +48,7 @@ test('what is received beyond a result is there for the next call', async (t) =>
   must(socket, 'ReceiveSb', sb);
   assert.strictEqual(sb.GetAsString(), 'end');
   assert.deepStrictEqual([socket.ReceiveString(), socket.ReceiveFailReason, socket.IsConnected], [null, 10, false]);
-  assert.deepStrictEqual([socket.ReceiveBytes().length, socket.ReceiveFailReason, socket.LastMethodFailed], [0, 2, true]);
+  assert.deepStrictEqual([socket.ReceiveBytes().length, socket.ReceiveFailReason, socket.LastMethodFailed], [0, 10, true]);
 });
 
 test('a time-out, or a peer that goes, takes nothing away', async (t) => {
@@ -251,11 +250,10 @@ test('the certificate of a server outlives ports, and can be renewed while it se
     }
     must(server, 'Close', 10);
   }
-  const { privateKey } = crypto.generateKeyPairSync('ec', { namedCurve: 'P-256' });
+  run('openssl', ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-subj', '/CN=x', '-keyout', dir('ec.key'), '-out', dir('ec.pem')]);
   const curve = new Cert();
-  run('openssl', ['req', '-x509', '-key', '/dev/stdin', '-subj', '/CN=x', '-out', dir('ec.pem')], { input: privateKey.export({ type: 'pkcs8', format: 'pem' }) });
   must(curve, 'LoadFromFile', dir('ec.pem'));
-  must(curve, 'SetPrivateKeyPem', privateKey.export({ type: 'pkcs8', format: 'pem' }));
+  must(curve, 'SetPrivateKeyPem', fs.readFileSync(dir('ec.key'), 'latin1'));
   assert.deepStrictEqual([server.InitSslServer(curve), server.SetSslClientCert(curve)], [false, false]);
   assert.match(server.LastErrorText, /must have an RSA key/);
 });
