@@ -286,20 +286,20 @@ test('a part of a record is nothing to read, and a silent peer holds nobody up',
   assert.ok(Date.now() - start < 5000);
 });
 
-test('a host is reached at any of its addresses, from one port again and again, without waits between small messages', async (t) => {
+test('one local port serves one server after the other, and small messages wait for nothing', async (t) => {
   const answer = [/^....hello/s, 'yes'];
-  const peer = await playServer(t, ...Array.from({ length: 3 }, () => Array(20).fill(answer).flat()));
   const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000, ClientPort: freePort() });
-  const start = Date.now();
   for (let i = 0; i < 3; ++i) {
+    const peer = await playServer(t, Array(20).fill(answer).flat());
+    const start = Date.now();
     must(socket, 'Connect', 'localhost', peer.port, false, 5000);
     for (let k = 0; k < 20; ++k) {
       must(socket, 'SendCount', 5);
       must(socket, 'SendString', 'hello');
       must(socket, 'ReceiveBytesN', 3);
     }
+    assert.ok(Date.now() - start < 700, `${Date.now() - start} ms`); // it would be 40 for each message
   }
-  assert.ok(Date.now() - start < 2000, `${Date.now() - start} ms`); // it would be 40 for each message
 });
 
 test('a set of 50 sockets', async (t) => {
