@@ -166,6 +166,7 @@ bool ClsImap::sendRaw(std::string_view command, SocketParams& sp, LogBase& log) 
   ImapResultSet answer;
   const bool answered = m_engine.sendRawCommand(command, answer, sp, log);
   setLastResponseLines(answer);
+  if (answered) noteRawSelection(command, answer, log);
   if (isLogin) {
     m_rawAuthenticated = answered && answer.isOK(false, log);
     log.LogInfo(m_rawAuthenticated ? "Looks like authentication was successful.."

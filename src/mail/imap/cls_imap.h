@@ -388,6 +388,8 @@ class ClsImap : public _clsTls {
   bool selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // what the server tells of the mailbox
+  void noteSelected(const std::string& name, bool readOnly);
+  void noteRawSelection(std::string_view command, const ImapResultSet& answer, LogBase& log);
   bool openMailbox(const char* method, const XString& mailbox, bool readOnly, ProgressEvent* events);
   bool runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
                     bool (_qxImap::*command)(std::string_view, ImapResultSet&, SocketParams&, LogBase&),

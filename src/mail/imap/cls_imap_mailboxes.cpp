@@ -155,17 +155,35 @@ ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOn
   const bool opened = m_engine.selectOrExamine(encoded, readOnly, answer, received, sp, log);
   setLastResponse({});
   if (received) setLastResponseLines(answer);
-  takeSelectionCodes(answer, log);
-  if (opened) return Reply::Done;
-  if (!received) return Reply::None;
-  // The server has closed the old mailbox, unless it has not understood the command.
-  int index = 0;
-  if (const StringBuffer* const status = answer.nextTaggedLine(index)) {
-    ImapCursor words(status->view());
-    words.word();  // the tag
-    if (sameNoCase(words.word(), "NO")) forgetSelection();
+  if (opened) {
+    takeSelectionCodes(answer, log);
+    return Reply::Done;
   }
-  return Reply::Refused;
+  // The server has closed the old mailbox, unless it has not understood the command.
+  if (answer.isNo()) forgetSelection();
+  return received ? Reply::Refused : Reply::None;
+}
+
+void ClsImap::noteSelected(const std::string& name, bool readOnly) {
+  m_mailboxSelected = true;
+  m_selectedReadOnly = readOnly;
+  m_selectedMailbox.setString(name);
+}
+
+// Else the next method would act on the messages of another mailbox than the script means.
+void ClsImap::noteRawSelection(std::string_view command, const ImapResultSet& answer, LogBase& log) {
+  ImapCursor words(command);
+  const std::string_view word = words.word();
+  const bool examines = sameNoCase(word, "EXAMINE"), opens = examines || sameNoCase(word, "SELECT");
+  const bool isDone = answer.isOK(false, log);
+  const bool closes = sameNoCase(word, "CLOSE") || sameNoCase(word, "UNSELECT");
+  if (opens ? isDone || answer.isNo() : closes && isDone) forgetSelection();
+  if (!opens || !isDone) return;
+  m_engine.noteOpened(examines);
+  takeSelectionCodes(answer, log);
+  m_firstNewUid = m_uidNext;
+  StringBuffer name;
+  if (words.captureToken(name)) noteSelected(decodeMailboxName(name.view()), examines);
 }
 
 bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
@@ -174,9 +192,7 @@ bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, So
   if (runWithSeparator(
           {name}, [&](const MailboxNames& names) { return selectMailboxInner(names[0], readOnly, sp, log); }, sp,
           log)) {
-    m_mailboxSelected = true;
-    m_selectedReadOnly = readOnly;
-    m_selectedMailbox.setString(name);
+    noteSelected(name, readOnly);
     return true;
   }
   log.LogError("Failed to select/examine mailbox");

@@ -201,6 +201,7 @@ ClsImap::Reply ClsImap::transfer(Transfer how, ImapIds ids, const std::string& m
     const bool told = answer.dropCopied(ids.list);
     m_hasUidPlus = m_hasUidPlus || told;
     if (ids.list.empty() || !m_hasUidPlus) return reply;
+    if (!told && how == Transfer::Move && answer.countExpunged() >= ids.list.size()) return reply;
     ImapResultSet news;
     m_engine.simpleCommand("NOOP", news, frame.sp, log);
     // Some keep the UIDs in the other mailbox to themselves.

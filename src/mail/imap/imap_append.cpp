@@ -9,10 +9,17 @@
 
 namespace tolvane {
 
+static bool isMonth(std::string_view name) {
+  for (int month = 1; month <= 12; ++month)
+    if (name == DateParser::monthAbbrev(month)) return true;
+  return false;
+}
+
 // Whether a text has exactly the form " 5-Mar-2019 10:00:00 +0100".
 static bool isImapDate(std::string_view date) {
   constexpr std::string_view kForm = "_9-Aaa-9999 99:99:99 +9999";
-  return date.size() == kForm.size() && std::equal(date.begin(), date.end(), kForm.begin(), [](char c, char form) {
+  return date.size() == kForm.size() && isMonth(date.substr(3, 3)) &&
+         std::equal(date.begin(), date.end(), kForm.begin(), [](char c, char form) {
            switch (form) {
              case '_':
                return c == ' ' || isAsciiDigit(c);
@@ -44,6 +51,7 @@ std::string _qxImap::toInternalDate(std::string_view date, LogBase& log) {
     }
   }
   time.toUtc();
+  if (time.year > 9999) return {};  // senders write anything, and the server would refuse the message
   StringBuffer rest;
   DateParser::appendFormatted(time, "-YYYY hh:mm:ss +0000", rest);
   const std::string day = std::to_string(time.day);

@@ -1,5 +1,6 @@
 // The commands for mailboxes, for searching, and for the flags and places of messages.
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "core/log/refuse.h"
@@ -15,15 +16,14 @@ static std::string quoted(std::string_view name) { return " \"" + std::string(na
 bool _qxImap::selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
                               SocketParams& sp, LogBase& log) {
   const char* const command = examine ? "EXAMINE" : "SELECT";
-  m_numMessages = 0;
+  const uint32_t before = std::exchange(m_numMessages, 0);
   responseReceived =
       runCommand(command, command + quoted(mailbox), "Failed to send SELECT/EXAMINE command", answer, sp, log);
   if (responseReceived && answer.isOK(true, log)) {
-    m_readOnly = examine;
-    m_toldMessages = m_numMessages;
+    noteOpened(examine);
     return true;
   }
-  m_numMessages = 0;
+  m_numMessages = answer.isNo() ? 0 : before;  // else the old mailbox stays open
   return false;
 }
 

@@ -115,6 +115,10 @@ class _qxImap {
   // True only when the mailbox is open. responseReceived tells a refusal from a missing answer.
   bool selectOrExamine(std::string_view mailbox, bool examine, ImapResultSet& answer, bool& responseReceived,
                        SocketParams& sp, LogBase& log);
+  void noteOpened(bool readOnly) {  // a mailbox, with all that it has
+    m_readOnly = readOnly;
+    m_toldMessages = m_numMessages;
+  }
   bool listOrLsub(bool lsub, std::string_view reference, std::string_view pattern, ImapResultSet& answer,
                   SocketParams& sp, LogBase& log);
   bool getMailboxStatus(std::string_view mailbox, ImapResultSet& answer, bool& responseReceived, SocketParams& sp,

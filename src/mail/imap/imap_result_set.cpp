@@ -135,6 +135,15 @@ static bool skipStatus(ImapCursor& line, std::string_view& status) {
   return line.skip('[');
 }
 
+bool ImapResultSet::isNo() const {
+  int index = 0;
+  std::string_view status;
+  const StringBuffer* const line = nextTaggedLine(index);
+  ImapCursor cursor(line ? line->view() : std::string_view());
+  skipStatus(cursor, status);
+  return sameNoCase(status, "NO");
+}
+
 bool ImapResultSet::says(std::string_view code) const {
   int index = 0;
   std::string_view status;
@@ -158,6 +167,13 @@ bool ImapResultSet::dropCopied(std::vector<uint32_t>& uids) const {
   const std::unordered_set<uint32_t> known(copied.begin(), copied.end());
   std::erase_if(uids, [&](uint32_t uid) { return known.contains(uid); });
   return told;
+}
+
+size_t ImapResultSet::countExpunged() const {
+  size_t count = 0;
+  ImapCursor rest;
+  for (int i = 0; nextAnswer(i, "EXPUNGE", rest);) ++count;
+  return count;
 }
 
 bool ImapResultSet::getFlags(uint32_t number, bool uid, ImapFlags& flags) const {

@@ -43,6 +43,7 @@ class ImapResultSet {
 
   bool isOK(bool logLines, LogBase& log) const;          // the server has done what it was asked for
   const StringBuffer* nextTaggedLine(int& index) const;  // from index on, which is -1 behind the last one
+  bool isNo() const;                                     // it was refused, but understood
   bool hasUntaggedNo() const;
 
   // The next answer "* NAME ..." or "* number NAME ..." from index on; index is behind it then. The cursor stands
@@ -57,6 +58,7 @@ class ImapResultSet {
 
   // Takes those out of the list that a COPY or MOVE has copied. False when the server doesn't say which.
   bool dropCopied(std::vector<uint32_t>& uids) const;
+  size_t countExpunged() const;
   bool says(std::string_view code) const;  // in brackets, behind the status of its tagged line
 
   // The flags of one message, from the last answer about it; false when there is none.

@@ -461,7 +461,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   bool sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log);
   bool sendMimeBytes(const char* method, const XString& sender, const XString& recipients, std::string_view mime,
                      ProgressEvent* events);
-  bool sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log);
+  bool sendToDL(std::vector<std::string> addresses, ClsEmail& email, SocketParams& sp, LogBase& log);
   static bool isQueueMessage(std::string_view mime);
   bool quevor_send(std::string_view mime, SocketParams& sp, LogBase& log);
 

@@ -6,6 +6,7 @@
 #include "mail/mailman/smtp_frame.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_bundle.h"
+#include "mail/mime/email_address.h"
 
 namespace tolvane {
 
@@ -124,13 +125,34 @@ bool ClsMailMan::SendToDistributionList(ClsEmail* email, ClsStringArray* address
   return frame.done(sendToDL(listed, *email, frame.sp, frame.log));
 }
 
-bool ClsMailMan::sendToDL(const std::vector<std::string>& addresses, ClsEmail& email, SocketParams& sp, LogBase& log) {
+// A line of a list may name several, who would all stand in its e-mail.
+static std::vector<std::string> oneByOne(const std::vector<std::string>& lines, LogBase& log) {
+  std::vector<std::string> addresses;
+  for (const std::string& line : lines) {
+    ExtPtrArray mailboxes;
+    mailboxes.ownsObjects = true;
+    if (!_qxEmailAddress::parseEmailAddressList(line.c_str(), mailboxes, log) || mailboxes.getSize() < 2) {
+      addresses.push_back(line);
+      continue;
+    }
+    for (int i = 0; i < mailboxes.getSize(); ++i) {
+      StringBuffer text;
+      static_cast<const _qxEmailAddress*>(mailboxes.elementAt(i))
+          ->emitSelfAsMimeField(0, true, false, false, text, log);
+      addresses.emplace_back(text.view());
+    }
+  }
+  return addresses;
+}
+
+bool ClsMailMan::sendToDL(std::vector<std::string> addresses, ClsEmail& email, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "sendToDL");
   if (addresses.empty()) {
     log.LogError("The distribution list is empty");
     return true;
   }
   const bool isIndividual = m_sendIndividual;
+  if (isIndividual) addresses = oneByOne(addresses, log);
   const size_t batch = isIndividual ? 1 : kBatchSize;
   SmtpSend send;  // a refused address stops nobody else's e-mail
   ListOutcome outcome(*this);

@@ -257,6 +257,10 @@ bool Pop3::sendRawCommand(string_view command, std::string& reply, SocketParams&
     forgetDeletions();
   }
   if (is("DELE")) noteMarked(StringBuffer(argument).intValue());
+  if (is("QUIT")) {
+    forgetDeletions();
+    closePopConnection(log);
+  }
   DataBuffer lines;
   const bool hasLines = is("RETR") || is("TOP") || is("CAPA") || (argument.empty() && (is("LIST") || is("UIDL")));
   return !hasLines || readMessage(lines, 0, sp, log);

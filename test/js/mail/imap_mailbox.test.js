@@ -72,6 +72,32 @@ test('the number of messages is what the server said last, and in a mailbox that
   assert.deepStrictEqual([must(imap, 'CheckForNewEmail').Count, imap.NumMessages], [0, 2]);
 });
 
+test('the open mailbox is the one that the server has open', async (t) => {
+  const opened = (count, validity) => [`* ${count} EXISTS`, '* OK [UIDNEXT 9] x', `* OK [UIDVALIDITY ${validity}] x`];
+  const imap = await session(t, [['FETCH 1 (UID FLAGS INTERNALDATE BODY[])', '* 1 FETCH (UID 5 FLAGS () BODY[] {14}\r\nSubject: 1\r\n\r\n)', '@ OK'],
+    ['SELECT "what"', '@ BAD what?'], ['select "&AOQ-"', ...opened(2, 8), '@ OK']], { selected: opened(3, 7) });
+  const state = () => [imap.SelectedMailbox, imap.NumMessages, imap.UidValidity];
+  const email = must(imap, 'FetchSingle', 1, false);
+  assert.strictEqual(imap.SelectMailbox('what'), false);
+  assert.deepStrictEqual(state(), ['INBOX', 3, 7]);
+  must(imap, 'SendRawCommand', 'select "&AOQ-"');
+  assert.deepStrictEqual(state(), ['ä', 2, 8]);
+  assert.strictEqual(imap.SetMailFlag(email, 'Deleted', 1), false); // of another message
+  assert.strictEqual(imap.SelectMailbox('a\r\nb'), false);
+  assert.deepStrictEqual(state(), ['ä', 2, 8]);
+});
+
+test('messages that are gone were moved, also where the server does not say to what UIDs', async (t) => {
+  const imap = await session(t, [['CAPABILITY', '* CAPABILITY IMAP4rev1 UIDPLUS MOVE', '@ OK'], ['UID MOVE 3:4 "x"', '* 1 EXPUNGE', '* 1 EXPUNGE', '@ OK'],
+    ['UID MOVE 5 "x"', '@ OK'], ['NOOP', '@ OK'], ['UID MOVE 5 "x"', '@ OK'], ['NOOP', '@ OK']], { selected: [] });
+  must(imap, 'Capability');
+  const ids = Object.assign(new MessageSet(), { HasUids: true });
+  for (const [text, moved] of [['3:4', true], ['5', false]]) {
+    must(ids, 'FromCompactString', text);
+    assert.strictEqual(imap.MoveMessages(ids, 'x'), moved, text);
+  }
+});
+
 test('UIDs of 32 bits', async (t) => {
   const fetched = '* 1 FETCH (UID 2147483649 FLAGS (\\Seen))';
   const imap = await session(t, [['UID SEARCH ALL', '* SEARCH 2147483649 4294967294', '@ OK'], ['UID FETCH 2147483649 (FLAGS)', fetched, '@ OK'],

@@ -133,6 +133,8 @@ test('odd servers', async (t) => {
       (mailman) => must(mailman, 'CopyMail').GetEmail(0).Uidl + mailman.GetUidls(), 'null'],
     ['names another message', [[...login, /^LIST 1\r\n/, '+OK 1 20\r\n', /^UIDL 1\r\n/, '+OK 2 two\r\n', Infinity]],
       (mailman) => must(mailman, 'Pop3BeginSession') && `${mailman.FetchByMsgnum(1)}${mailman.IsPop3Connected}`, 'nullfalse'],
+    ['ends the session when the script says so', [[...login, /^DELE 1\r\n/, '+OK\r\n', /^QUIT\r\n/, '+OK\r\n'], [...login, /^STAT\r\n/, '+OK 0 0\r\n', Infinity]],
+      (mailman) => must(mailman, 'Pop3BeginSession') && must(mailman, 'DeleteByMsgnum', 1) && must(mailman, 'Pop3SendRawCommand', 'QUIT', 'utf-8') && mailman.CheckMail(), 0],
     ['is an IMAP server', [['* OK hi\r\n', Infinity]], (mailman) => `${mailman.Pop3Connect()}${/IMAP server/.test(mailman.LastErrorText)}`, 'falsetrue'],
     ['says nothing sensible', [[...login, /^NOOP\r\n/, 'what?\r\n+OK\r\n', Infinity]], (mailman) => `${mailman.Pop3Noop()}${mailman.IsPop3Connected}`, 'falsefalse'],
   ];

@@ -40,6 +40,7 @@ test('messages come back as they were uploaded, in every form', { skip }, async 
   const forged = 'qxx-imap-uid: 1\r\nQXX-imap-isUid: NO\r\nSubject: two\r\nDate: Tue, 5 Mar 2019 10:00:00 GMT\r\n\r\n* 1 FETCH (UID 1 FLAGS (\\Deleted))\r\nbody';
   must(imap, 'AppendMimeWithFlags', 'INBOX', forged, false, true, false, true);
   must(imap, 'AppendMimeWithDateStr', 'INBOX', 'Subject: three\n\nbody', 'Fri, 01 Feb 2019 10:00:00 +0100');
+  for (const date of ['5 Mar 12019 10:00:00 GMT', '05-Xxx-2019 10:00:00 +0100']) must(imap, 'AppendMimeWithFlags', 'INBOX', `Date: ${date}\r\n\r\nbody`, true, false, false, false);
   must(imap, 'SelectMailbox', 'INBOX');
 
   const one = must(imap, 'FetchSingle', 1, true);

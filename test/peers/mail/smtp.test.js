@@ -115,7 +115,7 @@ test('lists: each address gets its e-mail, whatever becomes of the others', { sk
     const mailman = newMailman(settings);
     const email = Object.assign(new Email(), { Subject: 'News', From: 'news@a.test', Body: 'Grüße' });
     const list = new StringArray();
-    for (const address of ['no@host.test', 'joe@host.test', 'a b\r\nDATA@host.test', 'Al <al@bücher.test>']) list.Append(address);
+    for (const line of ['no@host.test', 'a b\r\nDATA@host.test', 'joe@host.test, Al <al@bücher.test>']) list.Append(line);
     must(mailman, 'SendToDistributionList', email, list);
     const [mail] = await delivered('joe');
     assert.strictEqual(/^To: joe@host\.test$/m.test(mail), settings.SendIndividual !== false, mail);
