@@ -140,7 +140,8 @@ TEST_F(EmailPeers, OpenSslReadsWhatWeSignAndEncrypt) {
       EXPECT_EQ(shapeOf(*read), shape) << i;
       EXPECT_EQ(read->getSubject(), "Grüße");
       const _qxEmailCommon& found = read->common();
-      EXPECT_TRUE(found.m_receivedSecure && found.m_decrypted) << i;
+      EXPECT_TRUE(found.m_receivedSecure) << i;
+      EXPECT_EQ(found.m_decrypted, i >= 2) << i;
       EXPECT_EQ(found.m_signaturesValid, i != 2) << i;
       EXPECT_EQ(found.m_numPartsSigned, i != 2) << i;
       EXPECT_EQ(found.m_numPartsEncrypted, i >= 2) << i;
@@ -166,14 +167,14 @@ TEST_F(EmailPeers, WeReadWhatOpenSslSignsAndEncrypts) {
     const char* command;
     bool isRead, isValid, isDecrypted;
   } const cases[] = {
-      {"-sign -in part -signer cert -inkey key", true, true, true},
-      {"-sign -in part -signer cert -inkey key -crlfeol", true, true, true},
-      {"-sign -in part -signer cert -inkey key | tr -d '\\r'", true, true, true},
-      {"-sign -in part -signer cert -inkey key -nodetach", true, true, true},
+      {"-sign -in part -signer cert -inkey key", true, true, false},
+      {"-sign -in part -signer cert -inkey key -crlfeol", true, true, false},
+      {"-sign -in part -signer cert -inkey key | tr -d '\\r'", true, true, false},
+      {"-sign -in part -signer cert -inkey key -nodetach", true, true, false},
       {"-encrypt -aes-256-cbc -in part cert", true, false, true},
       {"-encrypt -des3 -in part -recip cert -keyopt rsa_padding_mode:oaep", true, false, true},
       {"-encrypt -aes-256-gcm -in part cert", false, false, false},
-      {"-sign -in part -signer cert -inkey key | sed s/End/Und/", true, false, true},
+      {"-sign -in part -signer cert -inkey key | sed s/End/Und/", true, false, false},
   };
   for (const auto& each : cases) {
     ASSERT_TRUE(run(std::string("openssl cms ") + each.command + " > mail")) << content("errors");
