@@ -20,6 +20,7 @@ class ClsSecureString;
 class ClsStream;
 class ClsStringBuilder;
 class FtpTree;
+class MemoryData;
 
 /// Files and folders on an FTP server, in the clear or under TLS: connect, then upload, download, list and mirror.
 /// - Only `RequireSslCertVerify` makes the server prove its name.
@@ -456,7 +457,9 @@ class ClsFtp2 : public _clsTls {
                ProgressEvent* events);
 
   std::string wholePath(const std::string& path) const;  // with the server
-  bool hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log);
+  bool hasBegunUpload(const std::string& path, const MemoryData& file, int64_t there, const FileStatus& local,
+                      SocketParams& sp, LogBase& log);
+  bool endsAlike(const std::string& path, const MemoryData& file, int64_t there, SocketParams& sp, LogBase& log);
 
   template <class Do>
   bool withTree(const char* method, ProgressEvent* events, Do use);

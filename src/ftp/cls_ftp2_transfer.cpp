@@ -1,6 +1,7 @@
 // Ftp2: single files, and several of one directory.
 #include <algorithm>
 
+#include "core/call/percent_paused.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/give_bytes.h"
@@ -259,11 +260,31 @@ std::string ClsFtp2::wholePath(const std::string& path) const {
 }
 
 // Whether the part on the server is of this file as it is now: it came after the second of the file's last change.
-bool ClsFtp2::hasBegunUpload(const std::string& path, const FileStatus& local, SocketParams& sp, LogBase& log) {
-  if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local)) return true;
+bool ClsFtp2::hasBegunUpload(const std::string& path, const MemoryData& file, int64_t there, const FileStatus& local,
+                             SocketParams& sp, LogBase& log) {
+  if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local))
+    return endsAlike(path, file, there, sp, log);
   int64_t time = 0;
   if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
-  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified;
+  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified &&
+         endsAlike(path, file, there, sp, log);
+}
+
+// Another file may have had the name, or another client was there: the end of the part is compared. Where nobody may read
+// it, its time has to do.
+bool ClsFtp2::endsAlike(const std::string& path, const MemoryData& file, int64_t there, SocketParams& sp,
+                        LogBase& log) {
+  constexpr int64_t kCompared = 65536;
+  const int64_t start = std::max<int64_t>(there - kCompared, 0);
+  DataBuffer end, own;
+  OutputDataBuffer sink(end);
+  const PercentPaused paused(sp.m_monitor);
+  const bool isRead = m_ftp.download(
+      path, start, [&](const DataSource&, LogBase&) { return &sink; }, sp, log);
+  if (!isRead) return m_ftp.connection() && m_ftp.m_lastReply.code == 550;
+  const auto size = uint32_t(there - start);
+  return own.ensureBuffer(size) && file.readAt(start, own.getData(), size, log) && end.getSize() >= size &&
+         memcmp(own.getData(), end.getData(), size) == 0;
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize,
@@ -298,7 +319,7 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
   if (!sizeThere(there)) return frame.done(refuse("Unable to resume upload.", log));
   FileStatus status;
   FileSys::status(localPath.getUtf8(), status);
-  if (there != 0 && (there > size || !hasBegunUpload(path, status, sp, log))) {
+  if (there != 0 && (there > size || !hasBegunUpload(path, file, there, status, sp, log))) {
     log.LogInfo("What the server has is no part of this file, and is replaced.");
     there = 0;
   }

@@ -18,6 +18,7 @@
 #include "core/call/io_params.h"
 #include "core/lists/text_map.h"
 #include "ftp/ftp_entry.h"
+#include "io/unfinished_name.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
 #include "net/login/sent_secret.h"
@@ -147,6 +148,8 @@ class _qxFtp2 {
   // A file of a tree: it gets its name when it is whole, with the time of the local one.
   bool uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
                     LogBase& log);
+  // Whether an entry is what an upload of that file has left, or is still at work on.
+  static bool isRestOf(std::string_view name, std::string_view entry);
   bool setType(char type, SocketParams& sp, LogBase& log);  // 'A' or 'I', and remembers it for later transfers
   bool setModeZ(SocketParams& sp, LogBase& log);            // all data is compressed from now on
   bool getSize(std::string_view path, int64_t& size, SocketParams& sp, LogBase& log);
@@ -239,6 +242,7 @@ class _qxFtp2 {
   std::optional<bool> m_doublesFF;  // this byte begins an order of another protocol, unless it comes twice
   std::optional<Security> m_beforeFix;
   Habits m_habits;
+  const std::string m_mark = newMark();
   char m_wantedType = 'I';
   char m_type = 0;        // that the server has accepted last
   char m_protection = 0;  // likewise 'P' or 'C'; 0: not known

@@ -80,13 +80,23 @@ bool _qxFtp2::hasName(std::string_view name, SocketParams& sp, LogBase& log) {
          refuse("The FTP server has given the file another name.", log);
 }
 
+bool _qxFtp2::isRestOf(std::string_view name, std::string_view entry) {
+  constexpr size_t kMark = 9;
+  if (!entry.starts_with('.') || !entry.substr(1).starts_with(name) || !entry.ends_with(kUnfinished)) return false;
+  entry.remove_prefix(1 + name.size());
+  const std::string_view mark = entry.substr(0, entry.size() - std::min(entry.size(), kUnfinished.size()));
+  return mark.empty() ? entry == kUnfinished
+                      : mark.size() == kMark && mark[0] == '.' &&
+                            mark.find_first_not_of("0123456789abcdef", 1) == std::string_view::npos;
+}
+
 bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, const FtpEntry* there, SocketParams& sp,
                            LogBase& log) {
   FileStatus before;
   if (!FileSys::status(localPath.getUtf8(), before)) return refuse("The local file is gone.", log);
   const bool isStaged = habits(sp, log).renames && (!there || canStandIn(*there));
   if (!m_control) return false;
-  const std::string sent = isStaged ? unfinishedPath(name) : std::string(name);
+  const std::string sent = isStaged ? unfinishedPath(std::string(name) + m_mark) : std::string(name);
   if (!uploadFile(localPath, sent, {.keepsProgress = true}, sp, log)) {
     if (isStaged && m_control && !sp.m_aborted) accepted(line("DELE ", sent), sp, log);
     return false;
@@ -104,8 +114,10 @@ bool _qxFtp2::uploadListed(const XString& localPath, std::string_view name, cons
     if (!m_control) return false;
     if (!isStaged || renameTo(sent, name, sp, log)) return hasName(name, sp, log);
   }
-  // Some rename over no file.
-  if (there && m_control && accepted(line("DELE ", name), sp, log) && renameTo(sent, name, sp, log)) return true;
+  // Some rename over no file. But the old one stays when there is nothing to take its place.
+  int64_t size = 0;
+  const bool isThere = m_control && (getSize(sent, size, sp, log) || (m_control && m_lastReply.code != 550));
+  if (there && isThere && accepted(line("DELE ", name), sp, log) && renameTo(sent, name, sp, log)) return true;
   if (m_control) accepted(line("DELE ", sent), sp, log);
   return refuse("The FTP server doesn't give the file its name.", log);
 }

@@ -244,6 +244,15 @@ bool FtpTree::makeAndEnter(const Dir& dir, bool& isThere, bool& isNew) {
   return entered;
 }
 
+// Of an upload that broke off. One that has grown since it was listed is the work of another client.
+bool FtpTree::removeRest(const FtpEntry& rest) {
+  int64_t size = 0;
+  LogNull noLog;
+  if (m_ftp.getSize(rest.inCommand(), size, m_sp, noLog) && size == rest.size)
+    m_ftp.accepted("DELE " + rest.inCommand(), m_sp, noLog);
+  return bool(m_ftp.connection());
+}
+
 bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode) {
   bool isThere, isNew;
   if (!makeAndEnter(dir, isThere, isNew)) return false;
@@ -273,6 +282,10 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
     }
     return links->contains(bytes);
   };
+
+  std::vector<const FtpEntry*> rests;
+  for (const FtpEntry& entry : listing.entries)
+    if (entry.kind == FtpEntry::File && isUnfinishedName(entry.sent())) rests.push_back(&entry);
 
   while (const DirectoryWalk::Entry* entry = local.nextEntry()) {
     if (aborted()) return false;
@@ -311,6 +324,8 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
         if (!leaveOut(path)) return false;
         continue;
       }
+      for (const FtpEntry* const rest : rests)
+        if (_qxFtp2::isRestOf(bytes, rest->sent()) && !removeRest(*rest)) return false;
     }
     m_moved.append(path).append("\r\n");
   }

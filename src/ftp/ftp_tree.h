@@ -53,6 +53,7 @@ class FtpTree {
   bool downloadFile(const Dir& dir, const FtpEntry& entry, bool exactTimes, const XString& localPath,
                     const TreeMode& mode);
   bool uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mode);
+  bool removeRest(const FtpEntry& rest);
   bool makeAndEnter(const Dir& dir, bool& isThere, bool& isNew);
 
   _qxFtp2& m_ftp;

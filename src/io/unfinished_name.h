@@ -1,9 +1,11 @@
 // The name that a file has while it is on its way, here or on a server. Trees pass over such names in both directions.
 #pragma once
+#include <cstdio>
 #include <string>
 #include <string_view>
 
 #include "core/bytes/checksum.h"
+#include "platform/random.h"
 
 namespace tolvane {
 
@@ -21,6 +23,15 @@ inline std::string unfinishedPath(std::string_view path) {
     name = name.substr(0, kKept) + std::to_string(ZipCRC::getCRC(bytes, name.size()));
   }
   return std::string(path.substr(0, start)).append(name).append(kUnfinished);
+}
+
+// For such names on a server, where several clients may be sending the same file: each has its own.
+inline std::string newMark() {
+  uint32_t random = 0;
+  getEntropy(&random, sizeof random);
+  char text[16];
+  snprintf(text, sizeof text, ".%08x", random);
+  return text;
 }
 
 }  // namespace tolvane

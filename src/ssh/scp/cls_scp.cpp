@@ -254,6 +254,7 @@ bool ClsScp::syncTree(bool isUpload, const XString& from, const XString& to, int
   options.recurse = recurse;
   options.permissions = m_permissions;
   options.codePage = codePage();
+  options.staging = m_staging;
   ScpTree tree(transport, options, frame.sp, frame.log);
   const bool ok = isUpload ? tree.upload(from, to.view()) : tree.download(from.view(), to);
   m_syncedFiles.setFromUtf8(tree.syncedFiles.c_str());

@@ -168,7 +168,8 @@ bool ScpProtocol::sendEntry(const std::string& start, char type, uint32_t permis
 
 bool ScpProtocol::sendFile(DataSource& source, const ScpFileInfo& entry) {
   char times[64];
-  snprintf(times, sizeof times, "T%u 0 %u 0\n", uint32_t(entry.lastModified), uint32_t(entry.lastAccess));
+  snprintf(times, sizeof times, "T%lld 0 %lld 0\n", std::max(0LL, static_cast<long long>(entry.lastModified)),
+           std::max(0LL, static_cast<long long>(entry.lastAccess)));
   if (!sendEntry(times, 'C', entry.permissions, entry.size, entry.name) || !readReadyResponse() || !readReadyResponse())
     return false;
   int64_t left = entry.size;

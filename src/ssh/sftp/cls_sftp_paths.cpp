@@ -248,6 +248,8 @@ bool ClsSFtp::setTime(const char* method, uint32_t which, const XString& file, b
   const int64_t seconds = date.toUnixTime64();
   attr.accessTime.seconds = attr.createTime.seconds = attr.modifyTime.seconds = seconds;
   attr.validFlags = which;
+  if (m_client.version() < 4 && (seconds < 0 || seconds > UINT32_MAX))
+    return frame.done(refuse("Version 3 of the protocol knows only dates from 1970 to 2106.", frame.log));
   if (m_client.version() < 4 && which != kAttrCreateTime) {  // it sets the two together
     SFtpFileAttr before;
     if (!m_client.fetchAttributes(false, name, true, isHandle, false, before, frame.sp, frame.log))

@@ -1,5 +1,7 @@
 #include "ssh/sftp/sftp_attr.h"
 
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "crypto/keys/ssh_wire.h"
 #include "io/file_list.h"
@@ -113,8 +115,8 @@ void SFtpFileAttr::packFileAttr(uint32_t version, DataBuffer& out) const {
   if (has(kAttrPermissions)) out.appendUint32_be(permissions);
   if (version < 4) {
     if (has(kAttrAccessTime)) {
-      out.appendUint32_be(uint32_t(accessTime.seconds));
-      out.appendUint32_be(uint32_t(modifyTime.seconds));
+      for (const Time& time : {accessTime, modifyTime})
+        out.appendUint32_be(uint32_t(std::clamp<int64_t>(time.seconds, 0, UINT32_MAX)));
     }
   } else {
     if (has(kAttrAccessTime)) putTime(accessTime);

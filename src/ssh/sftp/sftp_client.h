@@ -15,6 +15,7 @@
 
 #include "core/lists/pairs.h"
 #include "core/string/xstring.h"
+#include "io/unfinished_name.h"
 #include "net/connection/performance_mon.h"
 #include "platform/file_api.h"
 #include "ssh/sftp/sftp_attr.h"
@@ -223,9 +224,9 @@ class SftpClient {
                    SocketParams& sp, LogBase& log);
   bool saveSmallFile(const ListedFile& listed, const SFtpFileAttr& attr, std::string_view content, SocketParams& sp,
                      LogBase& log);
-  enum class Sent : uint8_t { Whole, Refused, Failed };  // the server takes no such file; it broke off
-  Sent sendListed(const std::string& path, const ListedFile& file, bool& localOpenFailed, SocketParams& sp,
-                  LogBase& log);
+  enum class Sent : uint8_t { Whole, NotOpened, Refused, Failed };  // the server takes no such file; it broke off
+  Sent sendListed(const std::string& path, const char* disposition, const ListedFile& file, bool& localOpenFailed,
+                  SocketParams& sp, LogBase& log);
   SFtpFileAttr wholeAttributes(const ListedFile& file, const FileStatus& before) const;
   void putReplace(std::string_view from, std::string_view to);
   bool replaceFile(std::string_view from, std::string_view to, bool exists, SocketParams& sp, LogBase& log);
@@ -242,6 +243,7 @@ class SftpClient {
   bool m_opensWithoutAttributes = false;  // the server refuses them
   bool m_renamesOver = false;             // a rename can replace a file
   bool m_stagesUploads = true;            // the server lets us rename what we have sent
+  const std::string m_mark = newMark();
   struct {
     uint32_t code = 0;
     std::string message;

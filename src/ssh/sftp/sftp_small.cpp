@@ -192,7 +192,7 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files,
     DataBuffer& open = m_stream.begin(kFxpOpen);
     sshPutString(sent.unfinished, open);
     if (m_version >= 5) open.appendUint32_be(0x102);  // writes data and attributes
-    open.appendUint32_be(m_version >= 5 ? 1 : 0x1A);  // makes or empties the file
+    open.appendUint32_be(m_version >= 5 ? 0 : 0x2A);  // makes the file; one that is there may be another client's
     fresh.packFileAttr(m_version, open);
     answers.expect(m_stream.end());
   }
@@ -285,8 +285,8 @@ bool SftpClient::replaceFile(string_view from, string_view to, bool exists, Sock
   return askStatus("FXP_RENAME", false, sp, log);
 }
 
-SftpClient::Sent SftpClient::sendListed(const std::string& path, const ListedFile& file, bool& localOpenFailed,
-                                        SocketParams& sp, LogBase& log) {
+SftpClient::Sent SftpClient::sendListed(const std::string& path, const char* disposition, const ListedFile& file,
+                                        bool& localOpenFailed, SocketParams& sp, LogBase& log) {
   const XString localPath(file.localPath.c_str());
   FileDataSource source;
   FileStatus before;
@@ -296,7 +296,7 @@ SftpClient::Sent SftpClient::sendListed(const std::string& path, const ListedFil
     return Sent::Failed;
   }
   Opened remote;
-  if (!sftpOpenFile(true, path, accessForUpload(), "createTruncate", localPath, remote, sp, log)) return Sent::Refused;
+  if (!sftpOpenFile(true, path, accessForUpload(), disposition, localPath, remote, sp, log)) return Sent::NotOpened;
   Sent sent = writeDataSource(true, remote.handle, 0, source, sp, log) ? Sent::Whole : Sent::Failed;
   bool hasTime = false;
   if (sent == Sent::Whole) {
@@ -321,17 +321,35 @@ SftpClient::Sent SftpClient::sendListed(const std::string& path, const ListedFil
 bool SftpClient::uploadListed(const ListedFile& file, bool& localOpenFailed, SocketParams& sp, LogBase& log) {
   bool renames = true;
   if (m_stagesUploads && !file.isLink && !isCoZServer) {
-    const std::string unfinished = unfinishedPath(file.remotePath);
-    const Sent sent = sendListed(unfinished, file, localOpenFailed, sp, log);
-    if (sent == Sent::Whole && replaceFile(unfinished, file.remotePath, file.there.has_value(), sp, log)) return true;
-    if (localOpenFailed || !isReady() || sp.hasAnyError()) return false;
+    // What lies there is left of an upload that broke off, or another client is at work on it.
     LogNull quiet;
+    const std::string usual = unfinishedPath(file.remotePath);
+    SFtpFileAttr rest, restNow;
+    const auto look = [&](SFtpFileAttr& attr) {
+      return isReady() && fetchAttributes(true, usual, false, false, false, attr, sp, quiet);
+    };
+    std::string unfinished = usual;
+    Sent sent = Sent::NotOpened;
+    bool hasRest = look(rest);
+    if (!hasRest) sent = sendListed(usual, "createNew", file, localOpenFailed, sp, log);
+    if (sent == Sent::NotOpened && (hasRest || look(rest))) {
+      hasRest = true;
+      unfinished = unfinishedPath(file.remotePath + m_mark);
+      sent = sendListed(unfinished, "createTruncate", file, localOpenFailed, sp, log);
+    }
+    if (sent == Sent::Whole && replaceFile(unfinished, file.remotePath, file.there.has_value(), sp, log)) {
+      const bool isLeft = hasRest && look(restNow) && restNow.size == rest.size &&
+                          restNow.modifyTime.seconds == rest.modifyTime.seconds;
+      if (isLeft) removeOnce(usual, true, sp, quiet);
+      return true;
+    }
+    if (localOpenFailed || !isReady() || sp.hasAnyError()) return false;
     removeOnce(unfinished, true, sp, quiet);
     if (sent == Sent::Failed) return false;
     renames = sent != Sent::Whole;
   }
   // The directory takes no other name, or the file is somebody else's, or a link.
-  if (sendListed(file.remotePath, file, localOpenFailed, sp, log) != Sent::Whole) return false;
+  if (sendListed(file.remotePath, "createTruncate", file, localOpenFailed, sp, log) != Sent::Whole) return false;
   m_stagesUploads = m_stagesUploads && renames;
   return true;
 }

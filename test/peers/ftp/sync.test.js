@@ -45,6 +45,22 @@ for (const [name, settings] of [['vsftpd', {}], ['vsftpd', { use_localtime: 'YES
   });
 }
 
+for (const name of ['vsftpd', 'proftpd', 'pureftpd']) {
+  test(`${name}: two clients that send the same tree at once lose nothing`, { skip: lacks(name) }, async (t) => {
+    const server = await start(name, t);
+    const local = plant(dir(`${name}-both`), Object.fromEntries(Array.from({ length: 20 }, (_, i) => [`f${i}`, 'x'.repeat(i * 40000)])));
+    const clients = [connect(server), connect(server)];
+    must(clients[0], 'PutTree', local);
+    for (let i = 0; i < 6; i++) {
+      await Promise.all(clients.map((ftp) => new Promise((resolve) => {
+        ftp.PutTreeAsync(local).Run((task) => resolve(assert.ok(task.GetResultBool(), task.ResultErrorText)));
+      })));
+      assert.deepStrictEqual(fs.readdirSync(server.root).sort(), fs.readdirSync(local).sort());
+      assert.deepStrictEqual(seen(server.root), seen(local));
+    }
+  });
+}
+
 test('what breaks off never has the name of the file', { skip: lacks('proftpd') }, async (t) => {
   const server = await start('proftpd', t);
   const local = plant(dir('broken'), { big: 'new'.repeat(3e6) });
@@ -103,6 +119,10 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
   fs.utimesSync(`${local}/report`, new Date(), new Date());
   must(ftp, 'LargeFileUpload', `${local}/report`, 'report', 1000);
   assert.strictEqual(fs.readFileSync(`${server.root}/report`, 'utf8'), today);
+  // Nor is the beginning of a file what another one has left under its name, though that came later.
+  const older = plant(dir('older'), { past: 'longer ago'.repeat(1000) }, past);
+  must(ftp, 'LargeFileUpload', `${older}/past`, 'report', 5000);
+  assert.strictEqual(fs.readFileSync(`${server.root}/report`, 'utf8'), 'longer ago'.repeat(1000));
 
   // An older copy is no part of the file whose download broke off.
   let numLooks = 0;

@@ -124,6 +124,7 @@ test('changes names, links, times and rights', { skip }, async (t) => {
   assert.strictEqual(sftp.GetFilePermissions('hard', true, false) & 0o777, 0o640);
   const date = 'Thu, 21 Mar 2019 10:15:00 GMT';
   must(sftp, 'SetLastModifiedTimeStr', 'hard', false, date);
+  assert.strictEqual(sftp.SetLastModifiedTimeStr('hard', false, 'Fri, 01 Jan 1960 00:00:00 GMT'), false); // which would come out as 2096
   assert.strictEqual(fs.statSync(dir('hard')).mtimeMs, Date.parse(date));
   assert.strictEqual(must(sftp, 'GetFileLastModifiedStr', 'hard', true, false), date);
   const when = must(sftp, 'GetFileLastModifiedDt', 'hard', true, false);

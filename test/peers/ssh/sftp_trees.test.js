@@ -69,6 +69,35 @@ test('what breaks off never has the name of the file', { skip: lacks('sshd') }, 
   }
 });
 
+test('two clients that send the same file at once do not mix it up', { skip: lacks('sshd') }, async (t) => {
+  const { port } = await startSshd(t);
+  const from = ['a', 'b'].map((text) => plant(`both/${text}`, { big: [text.repeat(4e6), 0o644, 1e9] }));
+  const to = plant('both/to', {});
+  const scp = () => {
+    const client = new tolvane.Scp();
+    must(client, 'UseSsh', logIn(port));
+    return client;
+  };
+  for (const make of [connect, scp]) {
+    const clients = from.map(() => make(port));
+    for (let i = 0; i < 4; i++) {
+      await Promise.all(clients.map((client, k) => new Promise((resolve) => {
+        client.SyncTreeUploadAsync(from[k], to, 0, true).Run((task) => resolve(assert.ok(task.GetResultBool(), task.ResultErrorText)));
+      })));
+      const big = fs.readFileSync(`${to}/big`);
+      assert.deepStrictEqual([fs.readdirSync(to), big.length, new Set(big).size], [['big'], 4e6, 1]);
+    }
+  }
+
+  // What another client still writes is no part of ours.
+  const other = connect(port);
+  const handle = must(other, 'OpenFile', `${to}/.big.unfinished`, 'writeOnly', 'createNew');
+  must(other, 'WriteFileText', handle, 'utf-8', 'half');
+  must(connect(port), 'SyncTreeUpload', from[0], to, 0, true);
+  must(other, 'WriteFileText', handle, 'utf-8', ' and half');
+  assert.ok(fs.readFileSync(`${to}/big`).equals(fs.readFileSync(`${from[0]}/big`)));
+});
+
 test('one file that cannot be moved keeps no other back', { skip: lacks('sshd') }, async (t) => {
   const sftp = connect((await startSshd(t)).port);
   const files = { a: ['a', 0o644, 1e9], 'locked/b': ['b', 0o600, 1e9], c: ['c', 0o644, 1e9], 'Ж': ['d', 0o644, 1e9] };
