@@ -1,7 +1,8 @@
 // Makes the requests of a public class that speaks HTTP, each with all that comes of it: logins, proxies that want one,
 // redirects, cookies, the cache, and a second try when a kept connection turns out to be closed. An object serves one
-// public call, in the thread and under the lock of its object, which is free while the call waits for a server. The
-// calls of an object share its options and its result, so they come one after the other, in a CommandFrame:
+// public call, in the thread and under the lock of its object, which is free while the call waits for a server:
+// the options are those of its beginning. The calls of an object share its result, so they come one after the other, in
+// a CommandFrame:
 //
 //   HttpClient http(*this, m_lastResult, frame.sp, frame.log);  // in a class with _clsHttp as its base
 //   UrlObject url;
@@ -21,6 +22,7 @@
 #include <string_view>
 
 #include "core/bytes/data_buffer.h"
+#include "http/client/http_control.h"
 #include "http/client/http_login.h"
 #include "http/message/url_object.h"
 
@@ -28,7 +30,6 @@ namespace tolvane {
 
 class HttpConnPool;
 class HttpConnection;
-class HttpControl;
 class HttpResult;
 class SocketParams;
 class _clsHttp;
@@ -112,7 +113,7 @@ class HttpClient {
   enum class Next : uint8_t { Follow, Stop, Fail };
   Next followRedirect(Job& job);
 
-  HttpControl& m_options;
+  HttpControl m_options;  // as the call has found them
   HttpConnPool& m_pool;
   _clsTls& m_settings;
   HttpResult& m_result;

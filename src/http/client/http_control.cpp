@@ -5,7 +5,11 @@
 
 namespace tolvane {
 
-HttpControl::HttpControl() : m_cache(Ref<ClsCache>::adopt(ClsCache::createNew())) {
+HttpControl::HttpControl()
+    : m_kept(std::make_shared<Kept>()),
+      m_cache(Ref<ClsCache>::adopt(ClsCache::createNew())),
+      m_memoryCookies(m_kept->cookies),
+      m_begun(m_kept->begun) {
   m_passwordKey.setSecureFlag(true);
   m_defaultHeaders.m_control.m_plainValues = true;
   LogNull quiet;
@@ -13,6 +17,39 @@ HttpControl::HttpControl() : m_cache(Ref<ClsCache>::adopt(ClsCache::createNew())
   m_defaultHeaders.addField("Connection", "keep-alive", false, quiet);
   m_defaultHeaders.addField("User-Agent", kFirefox, false, quiet);
   m_defaultHeaders.addField("Accept-Language", "en-us,en;q=0.5", false, quiet);
+}
+
+HttpControl::HttpControl(const HttpControl& options)
+    : m_kept(options.m_kept),
+      m_addHostHeader(options.m_addHostHeader),
+      m_allowGzip(options.m_allowGzip),
+      m_allowHeaderFolding(options.m_allowHeaderFolding),
+      m_sendCookies(options.m_sendCookies),
+      m_saveCookies(options.m_saveCookies),
+      m_cacheControl(options.m_cacheControl),
+      m_cache(options.m_cache),
+      m_followRedirects(options.m_followRedirects),
+      m_maxUrlLen(options.m_maxUrlLen),
+      m_maxResponseSize(options.m_maxResponseSize),
+      m_readTimeout(options.m_readTimeout),
+      m_sendBufferSize(options.m_sendBufferSize),
+      m_unavailableRetryCount(options.m_unavailableRetryCount),
+      m_unavailableRetryWaitMs(options.m_unavailableRetryWaitMs),
+      m_progressOnResponse(options.m_progressOnResponse),
+      m_memoryCookies(m_kept->cookies),
+      m_begun(m_kept->begun) {
+  m_defaultHeaders.copyFrom(options.m_defaultHeaders);
+  for (XString HttpControl::*const text :
+       {&HttpControl::m_authMethod, &HttpControl::m_login, &HttpControl::m_loginDomain, &HttpControl::m_cookieDir,
+        &HttpControl::m_redirectVerb, &HttpControl::m_requiredContentType, &HttpControl::m_streamResponseBodyPath})
+    (this->*text).copyFromX(options.*text);
+  m_accessToken.copyFromX(options.m_accessToken);
+  m_oauth1.copySettingsFrom(options.m_oauth1);
+  m_passwordKey.setSecureFlag(true);
+  LogNull quiet;
+  XBurnAfterUsing password;
+  options.getPassword(password, quiet);
+  if (!password.isEmpty()) setPassword(password, quiet);
 }
 
 HttpControl::~HttpControl() = default;

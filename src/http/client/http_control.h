@@ -1,8 +1,10 @@
 // The options of an HTTP client: what it sends with every request, logins, cookies, cache, limits. The public object
-// that owns them guards them with its lock.
+// that owns them guards them with its lock. A call works with a copy, since a script may change them while it waits:
+// the next customer's login is not for this one's server.
 #pragma once
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 
 #include "core/bytes/secure_data.h"
@@ -40,11 +42,17 @@ struct CacheControl {
 };
 
 class HttpControl {
+  struct Kept {
+    _qxHashMap cookies;
+    std::map<std::string, BegunDownload> begun;
+  };
+  const std::shared_ptr<Kept> m_kept;
+
  public:
   static constexpr const char* kFirefox = "Mozilla/5.0 (Windows NT 6.3; WOW64; rv:49.0) Gecko/20100101 Firefox/49.0";
 
   HttpControl();
-  HttpControl(const HttpControl&) = delete;
+  HttpControl(const HttpControl& options);  // what calls leave for later ones belongs to both
   HttpControl& operator=(const HttpControl&) = delete;
   ~HttpControl();
 
@@ -67,8 +75,7 @@ class HttpControl {
   OAuth1Params m_oauth1;
 
   // ---- cookies and cache ----
-  XString m_cookieDir;  // "memory": they are kept in the next member. Empty: neither sent nor saved
-  _qxHashMap m_memoryCookies;
+  XString m_cookieDir;  // "memory": they are kept in m_memoryCookies. Empty: neither sent nor saved
   bool m_sendCookies = true, m_saveCookies = true;
   CacheControl m_cacheControl;
   const Ref<ClsCache> m_cache;  // without a root it keeps nothing
@@ -83,12 +90,14 @@ class HttpControl {
   int32_t m_sendBufferSize = 65535;
   int32_t m_unavailableRetryCount = 0, m_unavailableRetryWaitMs = 2000;
   XString m_streamResponseBodyPath;
-  // By the path of the file, or the URL of what went into memory.
-  std::map<std::string, BegunDownload> m_begun;
   void rememberDownload(const std::string& name, BegunDownload begun);
 
   // ---- of one call: a guard puts them back on every way out ----
   bool m_progressOnResponse = true;  // else the percentage follows the body of the request
+
+  // ---- what calls leave for later ones ----
+  _qxHashMap& m_memoryCookies;
+  std::map<std::string, BegunDownload>& m_begun;  // by the path of the file, or the URL of what went into memory
 
  private:
   mutable DataBuffer m_passwordKey;

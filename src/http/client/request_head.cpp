@@ -151,6 +151,8 @@ class FieldsToSend {
     if (!cookies.isEmpty()) appendHeaderLine("Cookie", cookies.view(), m_cookieLine);
     if (own.hasField("Cookie")) edit().removeField("Cookie", true);
     if (dropsLogin && own.hasField("Authorization")) edit().removeField("Authorization", true);
+    if (target.isStranger && !target.viaProxy && own.hasField("Proxy-Authorization"))
+      edit().removeField("Proxy-Authorization", true);
     m_hasLogin = m_fields->hasField("Authorization");
   }
   MimeHeader& edit() {
@@ -171,7 +173,7 @@ class FieldsToSend {
 
 }  // namespace
 
-void getStoredCookies(HttpControl& options, const RequestTarget& target, string_view path, StringBuffer& out,
+void getStoredCookies(const HttpControl& options, const RequestTarget& target, string_view path, StringBuffer& out,
                       LogBase& log) {
   out.clear();
   if (options.m_cookieDir.isEmpty() || !options.m_sendCookies) {

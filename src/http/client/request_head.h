@@ -59,7 +59,7 @@ bool buildQuickRequest(const QuickRequest& request, const RequestTarget& target,
                        ProgressMonitor* monitor, LogBase& log);
 
 // What the store has of cookies for a request, without the name of the field.
-void getStoredCookies(HttpControl& options, const RequestTarget& target, std::string_view path, StringBuffer& out,
+void getStoredCookies(const HttpControl& options, const RequestTarget& target, std::string_view path, StringBuffer& out,
                       LogBase& log);
 
 }  // namespace tolvane

@@ -44,7 +44,7 @@ void ClsRest::get_Authorization(XString& out) {
 void ClsRest::putField(string_view name, const XString& value) {
   const CritSecExitor lock(this);
   LogNull noLog;
-  m_header.replaceField(name, value.getUtf8(), noLog);
+  edit(m_header).replaceField(name, value.getUtf8(), noLog);
   if (sameNoCase(name, "Authorization") && !value.isEmpty()) m_login = {};
 }
 
@@ -70,7 +70,7 @@ bool ClsRest::AddHeader(const XString& name, const XString& value) {
 bool ClsRest::addHeader(string_view name, const char* value, bool allowDuplicates, LogBase& log) {
   const CritSecExitor lock(this);
   if (!isHttpToken(name)) return refuse("This is no name for a header field.", log);
-  MimeHeader& header = targetHeader();
+  MimeHeader& header = edit(targetHeader());
   allowDuplicates ? header.appendField(name, value, log) : header.replaceField(name, value, log);
   if (&header == &m_header && sameNoCase(name, "Authorization") && value && *value) m_login = {};
   return true;
@@ -78,13 +78,13 @@ bool ClsRest::addHeader(string_view name, const char* value, bool allowDuplicate
 
 bool ClsRest::RemoveHeader(const XString& name) {
   MethodFrame frame(*this, "RemoveHeader");
-  targetHeader().removeField(name.view(), true);
+  edit(targetHeader()).removeField(name.view(), true);
   return frame.done(true);
 }
 
 bool ClsRest::ClearAllHeaders() {
   MethodFrame frame(*this, "ClearAllHeaders");
-  targetHeader().clear();
+  edit(targetHeader()).clear();
   return frame.done(true);
 }
 
@@ -94,14 +94,14 @@ bool ClsRest::AddQueryParam(const XString& name, const XString& value) {
   MethodFrame frame(*this, "AddQueryParam");
   frame.log.LogDataX("name", name);
   frame.log.LogData("value", maskSecretValue(name.view(), value.view()).c_str());
-  return frame.done(!name.isEmpty() && m_queryParams.addParam(name.getUtf8(), value.getUtf8(), false));
+  return frame.done(!name.isEmpty() && edit(m_queryParams).addParam(name.getUtf8(), value.getUtf8(), false));
 }
 
 bool ClsRest::AddQueryParamSb(const XString& name, ClsStringBuilder* value) {
   XString text;
   value->GetAsString(text);
   MethodFrame frame(*this, "AddQueryParamSb");
-  return frame.done(!name.isEmpty() && m_queryParams.addParam(name.getUtf8(), text.getUtf8(), false));
+  return frame.done(!name.isEmpty() && edit(m_queryParams).addParam(name.getUtf8(), text.getUtf8(), false));
 }
 
 bool ClsRest::AddQueryParams(const XString& query) {
@@ -118,20 +118,20 @@ bool ClsRest::AddQueryParams(const XString& query) {
     frame.log.LogDataSb("name", name);
     frame.log.LogData("value", equals == pair.size() ? "<empty>" : maskSecretValue(name.view(), value.view()).c_str());
     ContentCoding::urlDecodeSb(value);
-    if (!name.isEmpty()) m_queryParams.addParam(name.getString(), value.getString(), false);
+    if (!name.isEmpty()) edit(m_queryParams).addParam(name.getString(), value.getString(), false);
   }
   return frame.done(true);
 }
 
 bool ClsRest::RemoveQueryParam(const XString& name) {
   MethodFrame frame(*this, "RemoveQueryParam");
-  m_queryParams.removeParam(name.getUtf8(), true);
+  edit(m_queryParams).removeParam(name.getUtf8(), true);
   return frame.done(true);
 }
 
 bool ClsRest::ClearAllQueryParams() {
   MethodFrame frame(*this, "ClearAllQueryParams");
-  m_queryParams.clearAllParams();
+  edit(m_queryParams).clearAllParams();
   return frame.done(true);
 }
 
@@ -139,12 +139,12 @@ bool ClsRest::AddPathParam(const XString& name, const XString& value) {
   MethodFrame frame(*this, "AddPathParam");
   frame.log.LogDataX("name", name);
   frame.log.LogData("value", maskSecretValue(name.view(), value.view()).c_str());
-  return frame.done(m_pathParams.addParam(name.getUtf8(), value.getUtf8(), false));
+  return frame.done(edit(m_pathParams).addParam(name.getUtf8(), value.getUtf8(), false));
 }
 
 bool ClsRest::ClearAllPathParams() {
   MethodFrame frame(*this, "ClearAllPathParams");
-  m_pathParams.clearAllParams();
+  edit(m_pathParams).clearAllParams();
   return frame.done(true);
 }
 
@@ -251,8 +251,9 @@ bool ClsRest::ClearAllParts() {
 
 bool ClsRest::setLogin(const char* method, Login login) {
   MethodFrame frame(*this, method);
-  m_header.removeField("Authorization", true);
+  edit(m_header).removeField("Authorization", true);
   m_login = std::move(login);
+  ++m_numLogins;
   if (m_login.aws) checkAwsHost(frame.log);
   return frame.done(true);
 }

@@ -268,6 +268,7 @@ class ClsRest : public _clsTls {
     explicit Head(const ClsRest& rest);
     MimeHeader fields;
     _qxParamSet params;
+    const uint32_t numLogins;
     std::string hash;  // of the body, for the signature of Amazon
     uint64_t bodySize = 0;
     bool sendsForm = false;                                  // the query parameters are the body
@@ -298,6 +299,11 @@ class ClsRest : public _clsTls {
   void getField(std::string_view name, XString& out);
   void putField(std::string_view name, const XString& value);
   MimeHeader& targetHeader();
+  template <class Part>
+  Part& edit(Part& part) {
+    ++m_numEdits;
+    return part;
+  }
   RestRequestPart* getSelectedPart(LogBase& log);  // made when there is none; null without a valid selector
   template <class Set>
   bool setPartBody(const char* method, Set set);
@@ -382,12 +388,15 @@ class ClsRest : public _clsTls {
   std::atomic<int64_t> m_heapBytes{0};  // of their bodies
   XString m_partSelector;
   Login m_login;
+  uint32_t m_numLogins = 0;  // a login that is set while a request waits is not for its server
+  uint32_t m_numEdits = 0;   // of all that goes along
   bool m_allowHeaderFolding = true, m_allowHeaderQB = true;
   bool m_percentDoneOnSend = false, m_streamNonChunked = true, m_debugMode = false;
 
   // Of the request that is under way, or was the last one.
   bool m_isFullRequest = false;
-  bool m_isHead = false;  // there will be no body
+  uint32_t m_editsBefore = 0;  // with another one it is not repeated
+  bool m_isHead = false;       // there will be no body
   bool m_sentSome = false;
   bool m_sentWhole = false;  // the server may have carried it out
   bool m_answered = false;   // a part of the answer came

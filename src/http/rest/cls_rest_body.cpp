@@ -204,6 +204,8 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   StringBuffer target, text;
   if (!preparePath(path, target, log)) return false;
   if (!checkEstablishConnection(sp, log)) return refuse("Unable to establish connection.", log);
+  if (m_numLogins != head.numLogins)
+    return refuse("The login was changed while the request waited for a connection.", log);
   head.bodySize = body.chunked ? 0 : body.size();
   if (!buildHead(verb, target.view(), head, text, log)) return refuse("Failed to send request header.", log);
 

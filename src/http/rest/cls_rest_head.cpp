@@ -92,7 +92,7 @@ void ClsRest::buildStartLine(string_view verb, string_view path, const Head& hea
 
 // ---- fields ----
 
-ClsRest::Head::Head(const ClsRest& rest) {
+ClsRest::Head::Head(const ClsRest& rest) : numLogins(rest.m_numLogins) {
   fields.copyFrom(rest.m_header);
   params.copyFrom(rest.m_queryParams);
 }

@@ -29,6 +29,7 @@ class RestFrame : public CommandFrame {
     rest.m_statusCode = -1;
     rest.m_statusText.clear();
     rest.m_isFullRequest = kind == kFull;
+    rest.m_editsBefore = rest.m_numEdits;
   }
   ~RestFrame() {
     if (begun()) m_rest.m_isFullRequest = false;
@@ -59,7 +60,8 @@ bool ClsRest::mayRepeat(string_view verb, const SocketParams& sp) const {
   const bool lost =
       sp.m_connectionClosed || sp.m_closeNotifyReceived || sp.m_errorKind == SocketParams::kConnectionReset;
   const bool isHarmless = sameNoCase(verb, "GET") || sameNoCase(verb, "HEAD");
-  return m_autoReconnect && lost && !sp.m_aborted && !m_answered && (isHarmless || !m_sentWhole);
+  return m_autoReconnect && lost && !sp.m_aborted && !m_answered && (isHarmless || !m_sentWhole) &&
+         m_numEdits == m_editsBefore;
 }
 
 // ---- requests with their answers ----

@@ -154,18 +154,18 @@ bool MhtFetcher::request(string_view url, bool isPage, int32_t& status, bool& is
   if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("DownloadingUrl", std::string(url).c_str());
   const std::string text = forRequest(withHomeLogin(url));
   HttpResult result;
-  HttpClient client(m_http, result, m_sp, m_log);
   UrlObject parts;
   if (!parts.loadUrl(text, m_log)) return false;
-  if (!isPage) client.keepLoginsFor(m_home.origin());
   parts.takeLoginOf(m_home);
 
   CacheControl& cache = m_http.m_control.m_cacheControl;
   const CacheControl kept = cache;
   if (isPage) cache.m_fetchFromCache = cache.m_updateCache = false;
   if (m_http.m_control.m_cache->get_NumRoots() > 0) cache.m_updateCache = true;
-  const bool ok = client.quickRequest("GET", parts, out.bytes);
+  HttpClient client(m_http, result, m_sp, m_log);
   cache = kept;
+  if (!isPage) client.keepLoginsFor(m_home.origin());
+  const bool ok = client.quickRequest("GET", parts, out.bytes);
 
   status = result.m_responseHeader.getStatusCode();
   isFromCache = result.isFromCache();

@@ -19,6 +19,16 @@ OAuth1Params::OAuth1Params() {
   m_rsaKey.setSecureFlag(true);
 }
 
+void OAuth1Params::copySettingsFrom(const OAuth1Params& other) {
+  for (StringBuffer OAuth1Params::*const text :
+       {&OAuth1Params::m_realm, &OAuth1Params::m_consumerKey, &OAuth1Params::m_consumerSecret, &OAuth1Params::m_token,
+        &OAuth1Params::m_tokenSecret, &OAuth1Params::m_signatureMethod, &OAuth1Params::m_callback,
+        &OAuth1Params::m_verifier})
+    (this->*text).setStringSb(other.*text);
+  m_rsaKey.setSecureFlag(true);
+  m_rsaKey.copyFrom(other.m_rsaKey);
+}
+
 void OAuth1Params::setTimestampNow() {
   m_timestamp.clear();
   m_timestamp.appendInt64(currentUnixTime());

@@ -24,6 +24,7 @@ class OAuth1Params {
  public:
   OAuth1Params();
 
+  void copySettingsFrom(const OAuth1Params& other);  // what the script gives for all requests
   void setTimestampNow();
   bool genNonce(int32_t numBytes);  // 1 to 2048, written as twice as many digits
   // Signs as the fields say. It makes neither nonce nor timestamp, and a failure leaves what came before it.

@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { before, test } = require('node:test');
-const { tolvane, scratch, must, dataFile, freePort, serve, playServer, builder, bytes } = require('../../support');
+const { tolvane, scratch, must, dataFile, freePort, serve, playServer, untilWaiting, builder, bytes } = require('../../support');
 const { file, big, whole } = require('./node_server');
 
 const dir = scratch();
@@ -420,6 +420,10 @@ test('redirects take no login along to another host', () => {
     assert.deepStrictEqual([http.WasRedirected, http.FinalRedirectUrl], [true, `${site}/home`]);
     assert.strictEqual(loginAt(`${site}/to/${away}`), undefined);
   }
+  const careless = client();
+  careless.SetRequestHeader('Proxy-Authorization', 'Basic x');
+  assert.strictEqual(JSON.parse(must(careless, 'QuickGetStr', `${site}/to/${away}`)).headers['proxy-authorization'], undefined);
+
   const http = client({ FollowRedirects: false });
   const response = must(http, 'QuickGetObj', `${site}/to/${away}`);
   assert.deepStrictEqual([response.StatusCode, response.FinalRedirectUrl, response.Domain], [302, `http://localhost:${port}/`, '127.0.0.1']);
@@ -429,6 +433,23 @@ test('redirects take no login along to another host', () => {
   const toProgram = client();
   assert.strictEqual(toProgram.QuickGetStr(`${site}/to/${encodeURIComponent('app://localhost/?code=1')}`), null);
   assert.deepStrictEqual([toProgram.LastStatus, toProgram.FinalRedirectUrl], [302, 'app://localhost/?code=1']);
+});
+
+test('a call ends as it began, whatever the script sets meanwhile', async (t) => {
+  const moved = 'HTTP/1.1 302 Found\r\nLocation: /next\r\nSet-Cookie: a=1\r\nContent-Length: 0\r\n\r\n';
+  const peer = await playServer(t, [/\r\n\r\n/, 500, moved], [/\r\n\r\n/, whole.counted]);
+  const http = client({ AuthToken: 'of-ann', CookieDir: dir('ann') });
+  const task = http.QuickGetStrAsync(`http://127.0.0.1:${peer.port}/`);
+  const ended = new Promise((resolve) => task.Run(resolve));
+  await untilWaiting(task);
+  Object.assign(http, { AuthToken: 'of-bob', CookieDir: dir('bob') });
+  http.SetRequestHeader('X-Customer', 'bob');
+  await ended;
+  const next = await peer.heard(1);
+  assert.match(next, /^GET \/next [^]*Bearer of-ann\r\n/);
+  assert.match(next, /^Cookie: a=1\r$/m);
+  assert.doesNotMatch(next, /bob/);
+  assert.ok(!fs.existsSync(dir('bob')));
 });
 
 test('settings keep within their limits', () => {

@@ -210,6 +210,22 @@ test('a request that may have been carried out is not sent twice', async (t) => 
   }
 });
 
+test('a request is not sent again with the login of the next one', async (t) => {
+  const ok = 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok';
+  const peer = await playServer(t, [/\r\n\r\n/, ok, /\r\n\r\n/, 500], [/\r\n\r\n/, ok]);
+  const rest = connect(peer.port, true);
+  must(rest, 'SetAuthBasic', 'ann', 'x');
+  must(rest, 'FullRequestNoBody', 'GET', '/');
+  const task = rest.FullRequestNoBodyAsync('GET', '/ann');
+  const ended = finished(task);
+  await untilWaiting(task);
+  must(rest, 'SetAuthBasic', 'bob', 'x');
+  await ended;
+  assert.strictEqual(task.TaskSuccess, false);
+  assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/bob'), 'ok');
+  assert.match(await peer.heard(1), /^GET \/bob /);
+});
+
 test('sees an answer that comes before the whole request was sent', async (t) => {
   const refuse = (peer) => {
     peer.socket.pause(); // and never reads the rest
