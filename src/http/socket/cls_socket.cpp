@@ -122,7 +122,8 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
 
   m_connectTimeout = maxWait;
   const bool sameHost = StringBuffer(host.view()).equalsIgnoreCase(m_lastHost.c_str());
-  const auto session = tls && sameHost ? m_tlsSession : nullptr;
+  const ConnectionSettings settings = connectionSettings();
+  const auto session = tls && sameHost && settings == m_lastSettings ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
   const Ref<Socket2> connection = m_connection;
   setNegotiated("", "");
@@ -136,6 +137,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   if (m_keepAlive) connection->setKeepAlive(true);
   if (tls) {
     m_lastHost = host.view();
+    m_lastSettings = settings;
     m_tlsSession = std::make_shared<TlsSessionInfo>();
     connection->getTlsSessionInfo(*m_tlsSession);
   }

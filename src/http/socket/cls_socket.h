@@ -362,7 +362,9 @@ class ClsSocket : public _clsTls {
   std::vector<int32_t> m_readable, m_writable;  // ObjectIds of the members that the last selects found
   int32_t m_selectorIndex = -1, m_selectorReadIndex = -1, m_selectorWriteIndex = -1;
 
-  std::string m_lastHost;  // to which m_tlsSession belongs
+  // To whom m_tlsSession belongs. With another certificate the script is another client.
+  std::string m_lastHost;
+  ConnectionSettings m_lastSettings;
   std::shared_ptr<TlsSessionInfo> m_tlsSession;
   Target m_lastTarget;
 

@@ -2,10 +2,11 @@
 // Socket as scripts use it, against peers that play their parts.
 const test = require('node:test');
 const assert = require('node:assert');
+const { X509Certificate } = require('node:crypto');
 const fs = require('node:fs');
 const v8 = require('node:v8');
 const vm = require('node:vm');
-const { tolvane, must, run, scratch, dataFile, freePort, playServer, playClient, untilWaiting } = require('../../support');
+const { tolvane, must, run, scratch, dataFile, freePort, serve, playServer, playClient, untilWaiting } = require('../../support');
 const { Socket, BinData, StringBuilder, Cert, TrustedRoots } = tolvane;
 
 const [certPem, keyPem, caPem, rootPem] = ['rsa.pem', 'rsa.key', 'ca.pem', 'root.pem'].map((name) =>
@@ -210,6 +211,40 @@ test('TLS begins and ends in the middle, on both sides', async (t) => {
   assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'second\n');
   must(accepted, 'SendString', 'ok');
   await client.heard();
+});
+
+test('a server whose certificate is refused hears nothing more', async (t) => {
+  for (const settings of [{ RequireSslCertVerify: true }, { TlsPinSet: 'sha256, base64, AAAA' }]) {
+    const { socket } = await connected(t, 'go', { tls: { cert: certPem, key: keyPem } }, Infinity);
+    assert.strictEqual(must(socket, 'ReceiveString'), 'go');
+    Object.assign(socket, settings);
+    assert.strictEqual(socket.ConvertToSsl(), false);
+    assert.deepStrictEqual([socket.IsConnected, socket.SendString('secret')], [false, false]);
+  }
+});
+
+// The page of this server tells whether it knows the session, and who the client is.
+test('a TLS session goes on only for the same client', async (t) => {
+  const port = freePort();
+  await serve(t, ['openssl', 's_server', '-accept', `127.0.0.1:${port}`, '-cert', dataFile('pki/signers/rsa.pem'),
+    '-key', dataFile('pki/signers/rsa.key'), '-tls1_2', '-verify', '1', '-www', '-quiet'], { port });
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000 });
+  const seen = () => {
+    must(socket, 'Connect', '127.0.0.1', port, true, 5000);
+    must(socket, 'SendString', 'GET / HTTP/1.0\r\n\r\n');
+    const page = must(socket, 'ReceiveUntilMatch', '</pre>');
+    return [/^Reused/m.test(page), page.match(/Subject: .*CN ?= ?(.*)/)?.[1]];
+  };
+  assert.deepStrictEqual([seen(), seen()], [[false, undefined], [true, undefined]]);
+  for (const name of ['rsa', 'rsa2']) {
+    const [cert, key] = ['pem', 'key'].map((kind) => fs.readFileSync(dataFile(`pki/signers/${name}.${kind}`), 'latin1'));
+    must(socket, 'SetSslClientCertPem', cert + key, '');
+    const subject = new X509Certificate(cert).subject.match(/CN=(.*)/)[1];
+    assert.deepStrictEqual([seen(), seen()], [[false, subject], [true, subject]]);
+  }
+  socket.SslAllowedCiphers = 'TLS_RSA_WITH_AES_256_CBC_SHA';
+  assert.strictEqual(seen()[0], false);
+  assert.match(socket.TlsCipherSuite, /RSA_WITH_AES_256_CBC_SHA$/);
 });
 
 test('a TLS server that asks for certificates', async (t) => {
