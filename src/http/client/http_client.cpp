@@ -178,8 +178,8 @@ bool HttpClient::useProxyMethod() {
   const string_view name = method.view().substr(0, method.view().find(' '));
   if (m_settings.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8(std::string(name).c_str()))
     return refuse("Proxy authentication failed or not satisfied.", m_log);
-  if (m_settings.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8("ntlm") && name == "basic")
-    return refuse("The proxy wants the password itself, which it would not get with NTLM.", m_log);
+  if (m_settings.isProxyAuthNtlmDigestNegotiate() && name == "basic")
+    return refuse("The proxy wants the password itself, which it does not get with the chosen login method.", m_log);
   m_settings.m_httpProxyAuthMethod.setFromUtf8N(name.data(), name.size());
   m_log.LogInfo("Retrying the HTTP request with the indicated proxy authentication method.");
   m_connection->quickCloseHttpConnection(true, m_sp.m_monitor, m_log);

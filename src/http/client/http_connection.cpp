@@ -6,6 +6,7 @@
 #include "core/log/refuse.h"
 #include "http/client/http_control.h"
 #include "http/client/request_head.h"
+#include "http/message/header_line.h"
 #include "http/message/http_request_data.h"
 #include "http/message/response_header.h"
 #include "net/connection/cls_tls.h"
@@ -34,9 +35,14 @@ class HttpConnection::ProxyInUse {
   ProxyInUse(_clsTls& settings, RequestTarget& target, LogBase& log)
       : m_settings(settings),
         m_isOfSystem(settings.m_useIEProxy && settings.m_httpProxyHostname.isEmpty()),
+        m_hasLogin(!settings.m_httpProxyUsername.isEmpty() || !settings.m_httpProxyPassword.isEmpty()),
         m_portBefore(settings.m_httpProxyPort) {
     if (m_isOfSystem && isOutsideSystemProxy(target.host, target.port)) return;
     settings.getProxyHostPort(target.tls, host, port, log);
+    login.setSecureFlag(true);
+    if (m_isOfSystem && !m_hasLogin && !host.isEmpty() &&
+        readSystemProxyLogin(target.tls ? "https" : "http", settings.m_httpProxyUsername, settings.m_httpProxyPassword))
+      getBasicLogin(settings.m_httpProxyUsername.view(), settings.m_httpProxyPassword.view(), login);
     target.viaProxy = settings.hasHttpProxy() && !target.tls && settings.m_httpProxyForHttp &&
                       !settings.isProxyAuthNtlmDigestNegotiate();
   }
@@ -46,14 +52,18 @@ class HttpConnection::ProxyInUse {
     if (!m_isOfSystem) return;
     m_settings.m_httpProxyHostname.clear();
     m_settings.m_httpProxyPort = m_portBefore;
+    if (m_hasLogin) return;
+    m_settings.m_httpProxyUsername.clear();
+    m_settings.m_httpProxyPassword.clearOrWipe();
   }
 
   StringBuffer host;
   int32_t port = 0;
+  StringBuffer login;  // what the system knows of one
 
  private:
   _clsTls& m_settings;
-  const bool m_isOfSystem;
+  const bool m_isOfSystem, m_hasLogin;
   const int32_t m_portBefore;
 };
 
@@ -75,6 +85,7 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
   if (m_reused) {
     log.LogInfo("Using existing connection.");
     target.viaProxy = m_viaProxy;
+    target.proxyLogin = m_proxyLogin.view();
     settings.m_connectFailReason = 0;
     return true;
   }
@@ -89,6 +100,9 @@ bool HttpConnection::openHttpConnection(RequestTarget& target, HttpControl& opti
   const ProxyInUse proxy(settings, target, log);
   const std::string host(target.host);
   m_viaProxy = target.viaProxy;
+  m_proxyLogin.setSecureFlag(true);
+  m_proxyLogin.setStringSb(proxy.login);
+  target.proxyLogin = m_proxyLogin.view();
   if (settings.hasHttpProxy()) {
     log.LogInfo("Opening connection through an HTTP proxy.");
     log.LogDataSb("proxyDomain", proxy.host);

@@ -72,6 +72,7 @@ class HttpConnection {
   uint32_t m_pieceSize = 65535;
   bool m_inStep = false;  // no request is under way
   bool m_viaProxy = false;
+  StringBuffer m_proxyLogin;  // for that one, when the user's system has it and not the script
   // Of the request that is under way, or was the last one.
   bool m_reused = false, m_sent = false, m_answered = false;
   bool m_cutShort = false;  // the connection ends with it: a part of it or of its answer stayed behind

@@ -122,6 +122,8 @@ bool HttpLogin::answerChallenge(const HttpResponseHeader& response, const Reques
   if (findChallenge(response, "Negotiate", challenge)) return answerNegotiate(challenge, account, log);
   if (!findChallenge(response, "Basic", challenge))
     return refuse("No useful WWW-Authenticate response header was found.", log);
+  if (request.hidesPassword)
+    return refuse("The server wants the password itself, which it does not get with the chosen login method.", log);
   if (!request.tls) {
     log.LogError("Cannot automatically choose non-secure Basic authentication for non-SSL/TLS connections.");
     return refuse(

@@ -30,6 +30,7 @@ class HttpLogin {
   struct Request {
     std::string_view verb, path;  // with the query, as sent
     bool tls = false;
+    bool hidesPassword = false;  // the script has chosen a way that does not send it
   };
   // Makes the value of the Authorization field for the next try. False: there is no use in one.
   bool answerChallenge(const HttpResponseHeader& response, const Request& request, const HttpAccount& account,

@@ -106,8 +106,12 @@ bool HttpClient::answerChallenge(Job& job) {
   getAccount(job, account);
   if (job.isStranger && account.login.isEmpty())
     return refuse("The login is not for the server that a redirect has led to.", m_log);
-  return m_login.answerChallenge(m_result.m_responseHeader, {job.verb, job.sentPath, job.url.m_ssl}, account,
-                                 m_sp.m_monitor, m_log);
+  const string_view method = m_options.m_authMethod.view();
+  const HttpLogin::Request request{.verb = job.verb,
+                                   .path = job.sentPath,
+                                   .tls = job.url.m_ssl,
+                                   .hidesPassword = method == "digest" || method == "ntlm" || method == "negotiate"};
+  return m_login.answerChallenge(m_result.m_responseHeader, request, account, m_sp.m_monitor, m_log);
 }
 
 HttpClient::Next HttpClient::followRedirect(Job& job) {

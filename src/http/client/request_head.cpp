@@ -128,6 +128,8 @@ bool appendAuthorization(string_view connectionValue, bool hasOwnField, const Re
 
 void appendProxyAuthorization(const RequestTarget& target, const _clsHttpProxyClient& proxy, StringBuffer& out,
                               ProgressMonitor* monitor, LogBase& log) {
+  if (target.viaProxy && !target.proxyLogin.empty())
+    return void(appendHeaderLine("Proxy-Authorization", target.proxyLogin, out));
   if (!target.viaProxy || proxy.m_httpProxyUsername.isEmpty() || proxy.m_httpProxyPassword.isEmpty() ||
       !proxy.m_httpProxyAuthMethod.equalsIgnoreCaseUtf8("basic"))
     return;

@@ -25,6 +25,7 @@ struct RequestTarget {
   uint32_t port = 80;
   bool tls = false;
   bool viaProxy = false;                 // to a proxy that forwards it, and not through a tunnel to the server itself
+  std::string_view proxyLogin = {};      // the login for it that the user's system has
   bool isRedirected = false;             // the Host field of the script was for another server
   bool isStranger = false;               // and so was what the script has set of logins, tokens and cookies
   const HttpAccount* account = nullptr;  // that it may see, if there is one

@@ -144,7 +144,9 @@ bool ClsRest::checkEstablishConnection(SocketParams& sp, LogBase& log) {
   const Ref<ClsSocket> socket = m_lentSocket;
   XString host(m_host.getUtf8());
   if (log.m_verboseLogging) log.LogDataX("reconnectingTo", host);
-  return socket->clsSocketConnect(host, m_port, m_tls, m_idleTimeout, sp, log) && takeFromSocket(*socket);
+  const bool connected = socket->clsSocketConnect(host, m_port, m_tls, m_idleTimeout, sp, log);
+  m_connectFailReason = connected ? 0 : uint32_t(socket->get_ConnectFailReason());
+  return connected && takeFromSocket(*socket);
 }
 
 // While a large body is on its way, the server may refuse it, or wait for us to take its answer.

@@ -8,6 +8,7 @@
 #include "http/message/url_object.h"
 #include "http/rest/cls_rest.h"
 #include "http/rest/rest_parts.h"
+#include "http/socket/cls_socket.h"
 #include "net/login/cls_auth_aws.h"
 #include "net/login/cls_auth_azure_sas.h"
 #include "net/login/cls_auth_azure_storage.h"
@@ -71,6 +72,21 @@ void ClsRest::logWithoutSecrets(const char* tag, string_view text, LogBase& log)
   std::string shown(text);
   for (const std::string& secret : m_pathSecrets) replaceAll(shown, secret, "***");
   logMasked(log, tag, shown);
+}
+
+// The proxy that forwards a request wants its own login.
+static void addProxyLogin(ClsSocket& socket, MimeHeader& fields) {
+  XString login, method;
+  XBurnAfterUsing password;
+  socket.get_HttpProxyUsername(login);
+  socket.get_HttpProxyPassword(password);
+  socket.get_HttpProxyAuthMethod(method);
+  const bool isBasic = method.isEmpty() || method.equalsIgnoreCaseUtf8("basic");
+  if (login.isEmpty() || !isBasic || fields.hasField("Proxy-Authorization")) return;
+  StringBuffer value;
+  getBasicLogin(login.view(), password.view(), value);
+  LogNull noLog;
+  fields.replaceField("Proxy-Authorization", value.getString(), noLog);
 }
 
 void ClsRest::buildStartLine(string_view verb, string_view path, const Head& head, LogBase& log) {
@@ -160,6 +176,8 @@ bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBu
   if (!leavesParamsOut) appendQueryParams(head.params, whole);
   buildStartLine(verb, whole.view(), head, log);
   if (!setAuthorization(verb, whole.view(), head, log)) return false;
+  if (m_viaHttpProxy && m_lentSocket && !m_debugMode && !m_connection->isTls())
+    addProxyLogin(*m_lentSocket, head.fields);
   const string_view login = head.fields.valueOf("Authorization");
   m_login.sentField = std::make_unique<XBurnAfterUsing>();
   m_login.sentField->setFromUtf8N(login.data(), login.size());

@@ -130,8 +130,10 @@ bool ClsOAuth2::exchangeCode(Flow& flow, std::string& info) {
                 m_tokenEndpoint.containsSubstringUtf8("intuit.com");
     if (!basicAuth) {
       add("client_id", m_clientId.view(), true);
-      form.emplace_back("client_secret", m_clientSecret.view());
-      info += "query param: client_secret: \r\n";
+      if (!m_clientSecret.isEmpty()) {  // providers may refuse a program that has none, but shows an empty one
+        form.emplace_back("client_secret", m_clientSecret.view());
+        info += "query param: client_secret: \r\n";
+      }
     }
     add("redirect_uri",
         !m_appCallbackUrl.isEmpty() ? std::string(m_appCallbackUrl.view())

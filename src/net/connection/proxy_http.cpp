@@ -61,6 +61,7 @@ class HttpProxyTalk {
     m_user.copyFromX(settings.m_httpProxyUsername);
     m_password.copyFromX(settings.m_httpProxyPassword);
     m_domain.copyFromX(settings.m_httpProxyDomain);
+    m_hidesPassword = settings.isProxyAuthNtlmDigestNegotiate();
   }
 
   bool connect(std::string_view host, uint32_t port);
@@ -87,6 +88,7 @@ class HttpProxyTalk {
   int32_t m_proxyPort = 0;
   XString m_user, m_domain;
   XBurnAfterUsing m_password;
+  bool m_hidesPassword = false;  // the script has chosen a way that does not send it
   std::string m_host, m_target;
   AnswerHeader m_answer;
   // Some proxies remember the computer that has logged in. They want to be asked again, on a new connection.
@@ -280,7 +282,7 @@ bool HttpProxyTalk::connect(std::string_view host, uint32_t port) {
     const bool offersBasic = m_answer.has("Proxy-Authenticate", "Basic");
     if (prefersDigest || (!prefersNtlm && !offersBasic && m_answer.has("Proxy-Authenticate", "Digest ")))
       return connectWithDigest();
-    if (!prefersNtlm && offersBasic) {
+    if (!m_hidesPassword && offersBasic) {
       if (withBasic) return refuse("HTTP proxy connect failed", m_log);  // it knows this login, and wants another one
       m_log.LogInfo("Re-sending with Basic Authorization header...");
       withBasic = true;

@@ -6,35 +6,67 @@
 #include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
+#include "core/string/xstring.h"
 #include "platform/system.h"
+#include "text/content_coding.h"
 
 namespace tolvane {
 
-// "http://user:password@proxy:3128/" becomes "proxy:3128".
-static void appendHostAndPort(std::string_view url, StringBuffer& out) {
-  if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
-  url = url.substr(0, url.find('/'));
-  if (const size_t login = url.rfind('@'); login != url.npos) url.remove_prefix(login + 1);
-  out.append(url);
-}
+namespace {
 
-bool readSystemProxy(const char* scheme, StringBuffer& proxy, bool& enabled, LogBase& log) {
-  proxy.clear();
-  // A web server passes the header line "Proxy" to its scripts as HTTP_PROXY, so that name is not to be trusted.
-  StringBuffer forHttp, forHttps;
+// A web server passes the header line "Proxy" to its scripts as HTTP_PROXY, so that name is not to be trusted.
+void readSettings(StringBuffer& forHttp, StringBuffer& forHttps) {
   forHttps.setSecureFlag(true);
   forHttp.setSecureFlag(true);
   getEnvVar("http_proxy", forHttp);
   getEnvVar("https_proxy", forHttps);
   if (forHttps.isEmpty()) getEnvVar("HTTPS_PROXY", forHttps);
+}
+
+// Of "http://user:password@proxy:3128/".
+struct ProxyUrl {
+  std::string_view login, hostAndPort;
+
+  explicit ProxyUrl(std::string_view url) {
+    if (const size_t scheme = url.find("://"); scheme != url.npos) url.remove_prefix(scheme + 3);
+    url = url.substr(0, url.find('/'));
+    const size_t at = url.rfind('@');
+    if (at != url.npos) login = url.substr(0, at);
+    hostAndPort = url.substr(at + 1);
+  }
+};
+
+}  // namespace
+
+bool readSystemProxy(const char* scheme, StringBuffer& proxy, bool& enabled, LogBase& log) {
+  proxy.clear();
+  StringBuffer forHttp, forHttps;
+  readSettings(forHttp, forHttps);
   enabled = !forHttp.isEmpty() || !forHttps.isEmpty();
   if (!enabled) {
     return refuse(
         "Failed to read registry: CURRENT_USER/Software/Microsoft/Windows/CurrentVersion/Internet Settings/ProxyServer",
         log);
   }
-  appendHostAndPort(std::string_view(scheme) == "https" ? forHttps.view() : forHttp.view(), proxy);
+  proxy.append(ProxyUrl(std::string_view(scheme) == "https" ? forHttps.view() : forHttp.view()).hostAndPort);
   return true;
+}
+
+bool readSystemProxyLogin(const char* scheme, XString& login, XString& password) {
+  StringBuffer forHttp, forHttps;
+  readSettings(forHttp, forHttps);
+  const std::string_view both = ProxyUrl(std::string_view(scheme) == "https" ? forHttps.view() : forHttp.view()).login;
+  const size_t colon = std::min(both.find(':'), both.size());
+  const auto decode = [](std::string_view text, XString& out) {
+    StringBuffer plain(text);
+    plain.setSecureFlag(true);
+    plain.replaceAllOccurrences("+", "%2B");  // it stands for no blank here
+    ContentCoding::urlDecodeSb(plain);
+    out.setFromSbUtf8(plain);
+  };
+  decode(both.substr(0, colon), login);
+  decode(both.substr(std::min(colon + 1, both.size())), password);
+  return !login.isEmpty();
 }
 
 bool isOutsideSystemProxy(std::string_view host, uint32_t port) {

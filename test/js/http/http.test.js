@@ -11,6 +11,7 @@ const port = freePort();
 const site = `http://127.0.0.1:${port}`;
 before(() => serve(null, [process.execPath, require.resolve('./node_server'), port], { port }));
 
+const pem = { cert: fs.readFileSync(dataFile('pki/signers/rsa.pem'), 'latin1'), key: fs.readFileSync(dataFile('pki/signers/rsa.key'), 'latin1') };
 const make = (name, settings) => Object.assign(new tolvane[name](), settings);
 const client = (settings) => make('Http', settings);
 const contentOf = (bd) => bd.GetBinary().toString();
@@ -157,7 +158,6 @@ test('an answer that breaks off, wherever that is, counts as none', async (t) =>
     assert.deepStrictEqual([response.StatusCode, response.BodyStr], [0, '']);
   }
   // Without a length, the end of the connection is that of the body. Over TLS the server has to say so.
-  const pem = { cert: fs.readFileSync(dataFile('pki/signers/rsa.pem'), 'latin1'), key: fs.readFileSync(dataFile('pki/signers/rsa.key'), 'latin1') };
   const steps = [{ tls: pem }, /\r\n\r\n/, 'HTTP/1.1 200 OK\r\nConnection: close\r\n\r\nbody'];
   const peer = await playServer(t, steps, [...steps, (peer) => peer.socket.destroy()]);
   assert.strictEqual(must(http, 'QuickGetStr', `https://127.0.0.1:${peer.port}`), 'body');
@@ -510,11 +510,38 @@ test('a server behind the tunnel of a proxy cannot ask for the password of the p
   http.QuickGetStr('http://x.test/');
   assert.deepStrictEqual([http.LastStatus, http.ProxyAuthMethod], [407, 'Digest']);
 
-  // Nor does the proxy itself get more than it needs for NTLM.
-  const asker = await playServer(t, [/^CONNECT [^]*NTLM [^]*\r\n\r\n/, refusal], [/Basic/, refusal]);
-  const careful = client({ ...proxy, ProxyPort: asker.port, ProxyAuthMethod: 'NTLM' });
-  assert.strictEqual(careful.QuickGetStr('http://x.test/'), null);
-  assert.strictEqual(careful.ProxyAuthMethod, 'NTLM');
+  // Nor does the proxy itself get more than it needs for NTLM or Digest.
+  for (const [ProxyAuthMethod, connections] of [['NTLM', 1], ['Digest', 1], ['Negotiate', 2]]) {
+    const asker = await playServer(t, ...Array(connections).fill([/^CONNECT [^]*\r\n\r\n/, refusal]));
+    const careful = client({ ...proxy, ProxyPort: asker.port, ProxyAuthMethod });
+    assert.strictEqual(careful.QuickGetStr('http://x.test/'), null);
+    assert.strictEqual(careful.ProxyAuthMethod, ProxyAuthMethod);
+    for (let i = 0; i < connections; i++) assert.doesNotMatch(await asker.heard(i), /Basic/);
+  }
+});
+
+test('a password is not shown to a server when the script has chosen Digest or NTLM', async (t) => {
+  const refusal = 'HTTP/1.1 401 No\r\nWWW-Authenticate: Basic realm="x"\r\nContent-Length: 0\r\n\r\n';
+  for (const method of ['DigestAuth', 'NtlmAuth', 'NegotiateAuth']) {
+    const peer = await playServer(t, [{ tls: pem }, /^GET [^]*\r\n\r\n/, refusal, Infinity]);
+    const http = client({ Login: 'joe', Password: 'Secret1', [method]: true });
+    assert.strictEqual(http.QuickGetStr(`https://127.0.0.1:${peer.port}/`), null);
+    assert.strictEqual(http.LastStatus, 401);
+    must(http, 'CloseAllConnections');
+    assert.doesNotMatch(await peer.heard(), /Authorization/);
+  }
+});
+
+test('the proxy of the environment gets its login', async (t) => {
+  const peer = await playServer(t, [/^GET http:\/\/x\.test\/ [^]*\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok'],
+    [/^CONNECT [^]*\r\n\r\n/, 'HTTP/1.1 407 No\r\nProxy-Authenticate: Basic realm="x"\r\n\r\n'], [/^CONNECT [^]*\r\n\r\n/]);
+  t.after(() => ['http_proxy', 'https_proxy'].forEach((name) => delete process.env[name]));
+  process.env.http_proxy = process.env.https_proxy = `http://joe:p%40w@127.0.0.1:${peer.port}/`;
+  const http = client({ UseIEProxy: true });
+  assert.strictEqual(must(http, 'QuickGetStr', 'http://x.test/'), 'ok');
+  assert.strictEqual(http.QuickGetStr('https://x.test/'), null);
+  for (const i of [0, 2]) assert.match(await peer.heard(i), /^Proxy-Authorization: Basic am9lOnBAdw==\r$/m);
+  assert.deepStrictEqual([http.ProxyDomain, http.ProxyLogin, http.ProxyPassword], ['', '', '']);
 });
 
 test('small helpers', () => {

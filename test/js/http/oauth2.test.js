@@ -96,8 +96,8 @@ test('a redirect counts only with its state', async (t) => {
 });
 
 test('a browser may open connections that it does not use', async (t) => {
-  const endpoint = await tokenEndpoint(t, { body: { access_token: 'x' } });
-  const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, ListenPort: freePort() });
+  const { asked, ...endpoint } = await tokenEndpoint(t, { body: { access_token: 'x' } });
+  const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, ClientSecret: '', ListenPort: freePort() });
   const url = must(oauth2, 'StartAuth');
   const others = [];
   for (let i = 0; i < 3; i++) {
@@ -108,6 +108,7 @@ test('a browser may open connections that it does not use', async (t) => {
   others[0].write('GET /?co');
   assert.match(await redirect(url, 'code=x&state=STATE'), /Thank you/);
   assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
+  assert.ok(!('client_secret' in asked[0].form)); // there is none
   for (const other of others) other.destroy();
 });
 

@@ -103,9 +103,10 @@ test('requests to the marketplace of Amazon', () => {
 test('through a proxy', { skip: lacks('tinyproxy') }, async (t) => {
   const [port, proxyPort] = [freePort(), freePort()];
   await serve(t, [process.execPath, '-e', `require('http').createServer((req, res) => res.end(req.url + ' ' + req.headers.via)).listen(${port}, '127.0.0.1')`], { port });
-  await serve(t, ['tinyproxy', '-d', '-c', dir('tinyproxy.conf', `Port ${proxyPort}\nListen 127.0.0.1\nMaxClients 10\nTimeout 60\n`)], { port: proxyPort, from: 'tinyproxy' });
+  await serve(t, ['tinyproxy', '-d', '-c', dir('tinyproxy.conf', `Port ${proxyPort}\nListen 127.0.0.1\nMaxClients 10\nTimeout 60\nBasicAuth joe Secret1\n`)], { port: proxyPort, from: 'tinyproxy' });
+  const login = { HttpProxyUsername: 'joe', HttpProxyPassword: 'Secret1' };
   for (const [HttpProxyForHttp, to, via] of [[false, port, 'undefined'], [true, proxyPort, '1.1 ']]) { // a tunnel, and a proxy that forwards
-    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxyPort, HttpProxyForHttp, MaxReadIdleMs: 5000 });
+    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxyPort, HttpProxyForHttp, MaxReadIdleMs: 5000, ...login });
     must(socket, 'Connect', '127.0.0.1', to, false, 5000);
     const rest = make('Rest', { Host: `127.0.0.1:${port}` });
     must(rest, 'UseConnection', socket, true);
