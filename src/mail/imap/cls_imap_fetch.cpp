@@ -20,6 +20,7 @@
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
+#include "text/uu.h"
 
 namespace tolvane {
 
@@ -554,6 +555,8 @@ static bool decodeAttachmentData(const std::string& encoding, DataBuffer& data, 
   } else if (sameNoCase(encoding, "quoted-printable") && !text.empty()) {
     if (!ContentCoding().decodeQuotedPrintable(text.data(), text.size(), decoded))
       return refuse("Failed to decode from quoted-printable.", log);
+  } else if (sameNoCase(encoding, "x-uuencode") || sameNoCase(encoding, "uuencode")) {
+    if (!Uu().uudecodeSb(StringBuffer(text), decoded)) return refuse("Failed to decode from uuencode.", log);
   } else {
     return true;
   }

@@ -258,6 +258,9 @@ bool ClsEmailBundle::SaveXml(const XString& path) {
 }
 
 bool ClsEmailBundle::loadXmlSb(std::string_view xml, const Accept& accept, LogBase& log) {
+  // The parser takes what there is, and nobody would miss the rest.
+  if (xml.find("<email_bundle>") != xml.npos && xml.find("</email_bundle>") == xml.npos)
+    return refuse("The XML text has been cut off.", log);
   std::vector<MimeMessage2::Part> messages;
   if (!MimeMessage2::collectPartsFromXml(xml, nullptr, false, messages, log)) return false;
   for (const MimeMessage2::Part& mime : messages) {

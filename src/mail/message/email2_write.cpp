@@ -76,9 +76,10 @@ using LeavesOut = bool (*)(std::string_view name);
 bool isOurNote(std::string_view name) { return beginsNoCase(name, "qxx-imap-") || beginsNoCase(name, "qxz-"); }
 bool isUidl(std::string_view name) { return sameNoCase(name, "x-uidl"); }  // of the mailbox that it was fetched from
 bool isOurs(std::string_view name) { return beginsNoCase(name, "qxx-") || isOurNote(name) || isUidl(name); }
-bool isHidden(std::string_view name) { return isOurs(name) || sameNoCase(name, "bcc"); }
+bool isBcc(std::string_view name) { return sameNoCase(name, "bcc") || sameNoCase(name, "resent-bcc"); }
+bool isHidden(std::string_view name) { return isOurs(name) || isBcc(name); }
 
-bool isNoteOrHidden(std::string_view name) { return isOurNote(name) || sameNoCase(name, "bcc"); }
+bool isNoteOrHidden(std::string_view name) { return isOurNote(name) || isBcc(name); }
 
 LeavesOut leftOutOf(MailForm form) {
   switch (form) {

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "mail/mime/line_ends.h"
+
 namespace tolvane {
 
 size_t BodyFilter::read(char* out, size_t size) {
@@ -25,7 +27,7 @@ size_t BodyFilter::read(char* out, size_t size) {
     if (!m_lineBegins) continue;
     *out++ = '\r';
     *out++ = '\n';
-    if (lineEnd) m_rest.remove_prefix(m_rest.starts_with("\r\n") ? 2 : 1);
+    if (lineEnd) m_rest.remove_prefix(lineEndLength(m_rest));
   }
   return size_t(out - begin);
 }

@@ -18,20 +18,23 @@ using std::string_view;
 
 // Hidden recipients, and what steers this module: other people's names, and paths of this machine.
 static bool isOnlyForUs(string_view line) {
-  return beginsNoCase(line, "bcc:") || beginsNoCase(line, "qxx-") || beginsNoCase(line, "qxz-");
+  const string_view name = trimmedView(line.substr(0, line.find(':')));
+  return sameNoCase(name, "bcc") || sameNoCase(name, "resent-bcc") || beginsNoCase(name, "qxx-") ||
+         beginsNoCase(name, "qxz-");
 }
 
 void SmtpSend::takeFinished(string_view mime) {
   message = mime;
-  size_t end = std::min(findBlankLine(mime), mime.size());
-  end += lineEndLength(mime.substr(end));
-  string_view fields = mime.substr(0, end);
-  std::string others;
-  for (bool isLeftOut = false; !fields.empty();) {
-    const string_view line = fields.substr(0, std::min(fields.find('\n'), fields.size() - 1) + 1);
+  size_t end = std::min(mime.find_first_not_of("\r\n"), mime.size());
+  std::string others(mime.substr(0, end));
+  // A CR alone leaves as a line end, too.
+  for (bool isLeftOut = false; end < mime.size() && lineEndLength(mime.substr(end)) == 0;) {
+    const size_t begin = end;
+    end = std::min(mime.find_first_of("\r\n", end), mime.size());
+    const string_view line = mime.substr(begin, end - begin);
+    end += lineEndLength(mime.substr(end));
     if (line[0] != ' ' && line[0] != '\t') isLeftOut = isOnlyForUs(line);
-    if (!isLeftOut) others += line;
-    fields.remove_prefix(line.size());
+    if (!isLeftOut) others += mime.substr(begin, end - begin);
   }
   if (others.size() == end) return;
   cleaned = std::move(others);

@@ -84,6 +84,7 @@ test('XML has the last e-mail first, and loading appends', () => {
   assert.deepStrictEqual(subjects(bundle), ['pears', 'Plums', 'apples', 'apples', 'Plums', 'pears']);
   assert.strictEqual(must(bundle, 'GetEmail', 5).GetPlainTextBody().trim(), 'About pears');
   assert.strictEqual(bundle.LoadXmlString('no XML <'), false);
+  assert.strictEqual(bundle.LoadXmlString(must(bundle, 'GetXml').slice(0, -20)), false, 'cut off');
   assert.strictEqual(bundle.LoadXml(dir('missing.xml')), false);
   must(bundle, 'LoadXmlString', '<none/>');
   assert.strictEqual(bundle.MessageCount, 6);

@@ -26,7 +26,7 @@ test('settings', () => {
   assert.deepStrictEqual([mailman.PopPassword, mailman.SmtpPassword], ['Other', ' x ']);
 });
 
-const draft = 'From: Joe <joe@a.test>\r\nTo: al@b.test\r\nBcc: secret@b.test\r\nReturn-Path: <x@a.test>\r\nSubject: x\r\n\r\nHello\r\n';
+const draft = 'From: Joe <joe@a.test>\r\nTo: al@b.test\r\nBcc: secret@b.test\r\nResent-Bcc: secret@b.test\r\nReturn-Path: <x@a.test>\r\nSubject: x\r\n\r\nHello\r\n';
 
 test('what steers the sending does not travel', () => {
   const mailman = new MailMan();
@@ -35,7 +35,7 @@ test('what steers the sending does not travel', () => {
   Object.assign(email, { ReturnReceipt: true, BounceAddress: 'bounce@a.test' });
   email.AddHeaderField('qxx-own', '1');
   const mime = must(mailman, 'RenderToMime', email);
-  assert.doesNotMatch(mime, /^(qxx-|Bcc|Return-Path)/im);
+  assert.doesNotMatch(mime, /^(qxx-|(resent-)?Bcc|Return-Path)/im);
   assert.match(mime, /^Disposition-Notification-To: <joe@a\.test>\r$/m);
   assert.match(mime, /\r\n\r\nHello\r\n/);
   assert.notStrictEqual(must(mailman, 'RenderToMime', email).match(/^Message-ID.*/m)[0], mime.match(/^Message-ID.*/m)[0]);

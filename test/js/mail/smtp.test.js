@@ -224,13 +224,16 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   draft.AddBcc('', 'hidden@b.test');
   must(draft, 'SaveEml', dir('draft.eml'));
   must(mailman, 'SendMimeBytes', 'joe@a.test', 'al@b.test', fs.readFileSync(dir('draft.eml')));
+  for (const field of ['Bcc : hidden@b.test\r\n', 'X: y\rBcc: hidden@b.test\r\n', 'Resent-Bcc: hidden@b.test\r\n', 'X: y\r\r\nBcc: hidden@b.test\r\r\n'])
+    must(mailman, 'SendMimeBytes', 'joe@a.test', 'al@b.test', Buffer.from(`${field}Subject: odd\r\n\r\nx`));
   must(mailman, 'VerifySmtpLogin'); // on the second connection
   mailman.SmtpHost = 'elsewhere.test';
   must(mailman, 'CloseSmtpConnection');
 
   const heard = await peer.heard();
-  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, 1, 1, 1]);
+  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, ...Array(7).fill(1)]);
   assert.doesNotMatch(heard, /hidden/);
+  assert.strictEqual(heard.match(/(X: y\r\n)?Subject: odd\r\n\r\nx/g).join(), 'Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx,Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx');
   assert.match(heard, /^To: x2@b\.test\r$/m);
   const log = fs.readFileSync(sentLog, 'latin1');
   assert.ok(log.startsWith('--BEGIN SENT TOLVANE EMAIL--\nSubject: 2\r\n\r\n..two\r\n\n--END SENT TOLVANE EMAIL--\n'), log.slice(0, 200));

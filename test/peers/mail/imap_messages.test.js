@@ -108,8 +108,9 @@ test('what is an attachment does not depend on where it is', { skip }, async () 
   const [text, csv, unnamed] = ['Content-Type: text/plain\r\n\r\nabout it', 'Content-Type: text/csv; name="a.csv"\r\n\r\n1;2', 'Content-Type: application/zip\r\n\r\nPK'];
   const latin = 'Content-Type: text/plain; charset=iso-8859-1; name="a.txt"\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\ngr=FCn';
   const [pdf, message] = ['Content-Type: application/pdf; name="=?utf-8?Q?gr=C3=BCn?= =?utf-8?Q?.pdf?="\r\n\r\n%PDF', 'Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\nhello'];
+  const uu = 'Content-Type: application/zip; name=a.bin\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: x-uuencode\r\n\r\nbegin 644 a.bin\r\n#86)C\r\n`\r\nend';
   const mixed = (...parts) => `MIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n${parts.map((part) => `--b\r\n${part}\r\n`).join('')}--b--\r\n`;
-  const mails = { [mixed(text, csv, latin, pdf)]: ['a.csv 1;2', 'a.txt grün', 'grün.pdf %PDF'], [mixed(text, unnamed)]: ['attachedFile.zip PK'], [mixed(text, message, pdf)]: ['grün.pdf %PDF'] };
+  const mails = { [mixed(text, csv, latin, pdf)]: ['a.csv 1;2', 'a.txt grün', 'grün.pdf %PDF'], [mixed(text, unnamed)]: ['attachedFile.zip PK'], [mixed(text, message, pdf)]: ['grün.pdf %PDF'], [mixed(text, uu)]: ['a.bin abc'] };
   for (const mime of Object.keys(mails)) must(imap, 'AppendMime', 'INBOX', mime);
   must(imap, 'SelectMailbox', 'INBOX');
   for (const AutoDownloadAttachments of [true, false]) {
