@@ -74,6 +74,16 @@ std::string nextToken(std::string_view& rest) {
   return token;
 }
 
+// Texts that are taken for ISO-8859 often have characters of Windows, such as curly quotes. A server finds none of these
+// under that name. And in UTF-16 or UTF-32 the whole command would have to be.
+bool isSearchable(std::string_view bytes, uint32_t codePage) {
+  const bool isIso = codePage >= 28591 && codePage <= 28605;
+  const bool isWide = codePage == CodePage::utf16le || codePage == CodePage::utf16be || codePage == CodePage::utf32le ||
+                      codePage == CodePage::utf32be;
+  return !isWide && (!isIso || std::none_of(bytes.begin(), bytes.end(),
+                                            [](char c) { return uint8_t(c) >= 0x80 && uint8_t(c) < 0xA0; }));
+}
+
 // What is not ASCII becomes a literal in the charset. False when that lacks a character.
 bool writeCriteria(std::string_view utf8, uint32_t codePage, std::string& out, LogBase& log) {
   bool afterWord = false;
@@ -90,7 +100,7 @@ bool writeCriteria(std::string_view utf8, uint32_t codePage, std::string& out, L
       if (codePage == CodePage::utf8) {
         bytes.append(token);
       } else if (!convert.EncConvert(CodePage::utf8, codePage, token.data(), token.size(), bytes, log) ||
-                 convert.hasUnconvertible()) {
+                 convert.hasUnconvertible() || !isSearchable(bytes.view(), codePage)) {
         return false;
       }
       out.append("{").append(std::to_string(bytes.getSize())).append("}\r\n").append(bytes.view());
@@ -135,7 +145,14 @@ bool ClsImap::runSearch(const char* command, std::string_view keys, const XStrin
   const Criteria encoded = encodeCriteria(criteria, charset, log);
   const bool needsCharset = std::string_view(command) != "SEARCH";  // also for ASCII
   const std::string_view named = trimmedView(encoded.charset.empty() && needsCharset ? charset : encoded.charset);
-  const bool answered = m_engine.searchSortOrThread(uid, command, named, keys, encoded.text, answer, sp, log);
+  const auto ask = [&] {
+    return m_engine.searchSortOrThread(uid, command, named, keys, encoded.text, answer, sp, log);
+  };
+  bool answered = ask();
+  if (answered && answer.lacksNewMail(command)) {
+    answer.getArray().deleteAll();
+    answered = ask();
+  }
   setLastResponseLines(answer);
   if (!answered || named.empty() || sameNoCase(named, kUtf8.name) || !m_lastResponseCode.beginsWith("BADCHARSET")) {
     return answered;
@@ -191,7 +208,11 @@ ClsMessageSet* ClsImap::GetAllUids(ProgressEvent* events) {
   frame.quiet();
   if (!frame.begun()) return nullptr;
   ImapResultSet answer;
-  const bool answered = m_engine.fetchAllFlags(answer, frame.sp, frame.log);
+  bool answered = m_engine.fetchAllFlags(answer, frame.sp, frame.log);
+  if (answered && answer.lacksNewMail("FETCH")) {
+    answer.getArray().deleteAll();
+    answered = m_engine.fetchAllFlags(answer, frame.sp, frame.log);
+  }
   setLastResponseLines(answer);
   if (!judge(answered, answer, "imapFetchResponse", frame.log)) {
     frame.log.LogError("FetchAll failed.");

@@ -328,6 +328,12 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail* email, ProgressEvent*
                                    .draft = get("qxx-imap-draft") == "YES"};
   DataBuffer mime;
   if (email->isPart()) {
+    {
+      const CritSecExitor lock(email);
+      if (email->getEmail2()->isModified())
+        return frame.done(
+            refuse("Only a part of this e-mail is here, and was changed. Change the whole one.", frame.log));
+    }
     if (!fetchRest(*email, mime, frame)) return frame.done(refuse("Only a part of this e-mail is here.", frame.log));
   } else {
     const CritSecExitor lock(email);

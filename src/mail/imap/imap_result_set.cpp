@@ -104,6 +104,13 @@ bool ImapResultSet::nextAnswer(int& index, std::string_view name, ImapCursor& re
   return false;
 }
 
+bool ImapResultSet::lacksNewMail(std::string_view name) const {
+  ImapCursor rest;
+  int behind = 0;
+  for (int i = 0; nextAnswer(i, name, rest);) behind = i;
+  return nextAnswer(behind, "EXISTS", rest);
+}
+
 void ImapResultSet::getUids(ExtIntArray& uids) const {
   uids.initCapacity(uids.getSize() + m_lines.getSize());
   std::unordered_set<uint32_t> known;  // news about the flags of a message name it again

@@ -51,6 +51,8 @@ class ImapResultSet {
   //
   //   for (int i = 0; answers.nextAnswer(i, "LIST", line);) ...
   bool nextAnswer(int& index, std::string_view name, ImapCursor& rest, uint32_t* number = nullptr) const;
+  // Whether the server has told of new messages only behind its answers of this name, which then don't know them.
+  bool lacksNewMail(std::string_view name) const;
 
   // These append. UIDs are unsigned numbers of 32 bits in a list of signed ones.
   void getUids(ExtIntArray& uids) const;                           // of FETCH, each once

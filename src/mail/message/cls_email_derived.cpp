@@ -238,7 +238,7 @@ int32_t ClsEmail::GetImapUid() {
       log.LogInfo("No qxx-imap-isUid header found.");
     } else if (!isUid->value().equalsIgnoreCase("YES")) {
       log.LogInfo("This email was fetched by sequence number and therefore no UID is available.");
-    } else if (const int32_t number = uid->value().intValue(); number >= 0) {
+    } else if (const int32_t number = uid->value().intValue(); number != -1) {
       return number;
     }
     log.LogError("No IMAP UID found within email object.");

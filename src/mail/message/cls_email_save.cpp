@@ -141,6 +141,9 @@ bool ClsEmail::SaveAllAttachments(const XString& directory) {
     constexpr size_t kMost = 50000;
     LogNull quiet;
     const std::vector<Email2*> attachments = email.getAttachments(quiet);
+    // Others may have stayed on the server.
+    const bool hasAll = email.header().valueOf("qxx-imap-numAttach") == std::to_string(attachments.size());
+    if (!hasAll && refusePart(log)) return false;
     if (attachments.empty()) log.LogInfo("No attachments to save.");
     if (attachments.size() > kMost) {
       log.LogInfo("Invalid number of attachments");

@@ -106,16 +106,16 @@ test('searching in any script, sorting, threads', { skip }, async () => {
   const mails = [
     ['Subject: b', 'Message-ID: <1@x>', 'Date: Tue, 05 Mar 2019 10:00:00 +0000'],
     ['Subject: =?utf-8?Q?Gr=C3=BC=C3=9Fe?= an alle', 'Message-ID: <2@x>', 'Date: Mon, 04 Mar 2019 10:00:00 +0000'],
-    ['Subject: =?utf-8?Q?=CE=B1=CE=B2=CE=B3?=', 'References: <1@x>', 'Message-ID: <3@x>', 'Date: Tue, 05 Mar 2019 11:00:00 +0000'],
+    ['Subject: =?utf-8?Q?=CE=B1=CE=B2=CE=B3_O=E2=80=99Neil?=', 'References: <1@x>', 'Message-ID: <3@x>', 'Date: Tue, 05 Mar 2019 11:00:00 +0000'],
     ['Subject: =?utf-8?B?5pel5pys6Kqe?=', 'References: <1@x>', 'Message-ID: <4@x>', 'Date: Tue, 05 Mar 2019 12:00:00 +0000'],
   ];
   for (const fields of mails) save(mail, 'INBOX', ...fields, '', 'text');
   const imap = await login(mail, 'INBOX');
   const cases = [
     ['ALL', '1,2,3,4'], ['SUBJECT nothing', ''], ['SUBJECT grüße', '2'], ['(OR SUBJECT "Grüße an" SUBJECT αβ) NOT DELETED', '2,3'],
-    ['OR SUBJECT "日本" (TEXT zzz)', '4'], ['UID 2:3', '2,3'], ['NOT SUBJECT 한국', '1,2,3,4'],
+    ['OR SUBJECT "日本" (TEXT zzz)', '4'], ['UID 2:3', '2,3'], ['NOT SUBJECT 한국', '1,2,3,4'], ['SUBJECT O’Neil', '3'],
   ];
-  for (const SearchCharset of ['UTF-8', 'AUTO', 'no-such-charset']) {
+  for (const SearchCharset of ['UTF-8', 'AUTO', 'iso-8859-1', 'utf-16', 'no-such-charset']) {
     imap.SearchCharset = SearchCharset;
     for (const [criteria, expected] of cases) assert.strictEqual(ids(must(imap, 'Search', criteria, true)), expected, criteria);
   }
@@ -127,4 +127,10 @@ test('searching in any script, sorting, threads', { skip }, async () => {
   const thread = (...args) => JSON.parse(must(imap, 'ThreadCmd', ...args).Emit());
   assert.deepStrictEqual(thread('REFERENCES', 'utf-8', 'ALL', true), { threads: [[2], [1, [3], [4]]] });
   assert.deepStrictEqual(thread('REFERENCES', '', 'SUBJECT nothing', true), { threads: [] });
+
+  // What has come since the last command is found at once, and not by the next search.
+  for (const [i, call] of [['Search', 'ALL', true], ['GetAllUids'], ['Sort', 'ARRIVAL', '', 'ALL', true]].entries()) {
+    save(mail, 'INBOX', 'Subject: new', '', 'text');
+    assert.strictEqual(must(imap, ...call).Count, 5 + i, call[0]);
+  }
 });

@@ -88,6 +88,8 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
     assert.strictEqual(imap.FetchAttachmentBytes(email, 2).length, 0);
   }
   const email = must(imap, 'FetchSingle', 1, true);
+  assert.strictEqual(email.SaveAllAttachments(dir()), false, 'there are others than those here');
+  must(must(imap, 'FetchSingle', 2, true), 'SaveAllAttachments', dir());
   must(imap, 'FetchAttachment', email, 0, dir());
   must(imap, 'FetchAttachment', email, 1, dir('other.txt'));
   assert.deepStrictEqual(fs.readFileSync(dir('größe.bin')), file);
@@ -97,6 +99,12 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
   assert.deepStrictEqual(fs.readFileSync(dir('outside.bin')), file);
   email.AddHeaderField('qxx-imap-attach-pt-1', '2] x');
   assert.strictEqual(imap.FetchAttachment(email, 0, dir()), false);
+  for (const part of [must(imap, 'FetchSingle', 1, true), header]) {
+    must(imap, 'SetMailFlag', part, 'Flagged', 1);
+    must(imap, 'AppendMail', 'INBOX', part);
+    part.Subject = 'changed';
+    assert.strictEqual(imap.AppendMail('INBOX', part), false, 'the whole one from the server would lack the change');
+  }
 
   imap.AutoDownloadAttachments = true;
   must(imap, 'FetchAttachment', must(imap, 'FetchSingle', 1, true), 0, dir('whole.bin'));
