@@ -20,7 +20,6 @@ class ClsSecureString;
 class ClsStream;
 class ClsStringBuilder;
 class FtpTree;
-class MemoryData;
 
 /// Files and folders on an FTP server, in the clear or under TLS: connect, then upload, download, list and mirror.
 /// - Only `RequireSslCertVerify` makes the server prove its name.
@@ -457,9 +456,9 @@ class ClsFtp2 : public _clsTls {
                ProgressEvent* events);
 
   std::string wholePath(const std::string& path) const;  // with the server
-  bool hasBegunUpload(const std::string& path, const MemoryData& file, int64_t there, const FileStatus& local,
+  bool hasBegunUpload(const std::string& path, const XString& localPath, int64_t there, const FileStatus& local,
                       SocketParams& sp, LogBase& log);
-  bool endsAlike(const std::string& path, const MemoryData& file, int64_t there, SocketParams& sp, LogBase& log);
+  bool endsAlike(const std::string& path, const XString& localPath, int64_t there, SocketParams& sp, LogBase& log);
 
   template <class Do>
   bool withTree(const char* method, ProgressEvent* events, Do use);

@@ -1,7 +1,6 @@
 // Ftp2: single files, and several of one directory.
 #include <algorithm>
 
-#include "core/call/percent_paused.h"
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/give_bytes.h"
@@ -260,31 +259,21 @@ std::string ClsFtp2::wholePath(const std::string& path) const {
 }
 
 // Whether the part on the server is of this file as it is now: it came after the second of the file's last change.
-bool ClsFtp2::hasBegunUpload(const std::string& path, const MemoryData& file, int64_t there, const FileStatus& local,
+bool ClsFtp2::hasBegunUpload(const std::string& path, const XString& localPath, int64_t there, const FileStatus& local,
                              SocketParams& sp, LogBase& log) {
   if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local))
-    return endsAlike(path, file, there, sp, log);
+    return endsAlike(path, localPath, there, sp, log);
   int64_t time = 0;
   if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
   return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified &&
-         endsAlike(path, file, there, sp, log);
+         endsAlike(path, localPath, there, sp, log);
 }
 
-// Another file may have had the name, or another client was there: the end of the part is compared. Where nobody may read
-// it, its time has to do.
-bool ClsFtp2::endsAlike(const std::string& path, const MemoryData& file, int64_t there, SocketParams& sp,
+// Another file may have had the name, or another client was there. Where nobody may read the part, its time has to do.
+bool ClsFtp2::endsAlike(const std::string& path, const XString& localPath, int64_t there, SocketParams& sp,
                         LogBase& log) {
-  constexpr int64_t kCompared = 65536;
-  const int64_t start = std::max<int64_t>(there - kCompared, 0);
-  DataBuffer end, own;
-  OutputDataBuffer sink(end);
-  const PercentPaused paused(sp.m_monitor);
-  const bool isRead = m_ftp.download(
-      path, start, [&](const DataSource&, LogBase&) { return &sink; }, sp, log);
-  if (!isRead) return m_ftp.connection() && m_ftp.m_lastReply.code == 550;
-  const auto size = uint32_t(there - start);
-  return own.ensureBuffer(size) && file.readAt(start, own.getData(), size, log) && end.getSize() >= size &&
-         memcmp(own.getData(), end.getData(), size) == 0;
+  const std::optional<bool> isPart = m_ftp.isPartOf(localPath.getUtf8(), path, there, sp, log);
+  return isPart.value_or(m_ftp.connection() && m_ftp.m_lastReply.code == 550);
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize,
@@ -319,10 +308,11 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
   if (!sizeThere(there)) return frame.done(refuse("Unable to resume upload.", log));
   FileStatus status;
   FileSys::status(localPath.getUtf8(), status);
-  if (there != 0 && (there > size || !hasBegunUpload(path, file, there, status, sp, log))) {
+  if (there != 0 && (there > size || !hasBegunUpload(path, localPath, there, status, sp, log))) {
     log.LogInfo("What the server has is no part of this file, and is replaced.");
     there = 0;
   }
+  if (sp.m_aborted) return frame.done(refuse("Large file upload aborted by application.", log));
   m_largeUpload = {wholePath(path), status};
   if (sp.m_monitor) sp.m_monitor->progressReset(size - there, log);
   const int64_t begin = there;

@@ -3,6 +3,8 @@
 #include <optional>
 
 #include "compress/deflate.h"
+#include "core/call/percent_paused.h"
+#include "core/call/set_for_now.h"
 #include "core/log/refuse.h"
 #include "core/string/number_text.h"
 #include "core/string/text_view.h"
@@ -46,6 +48,37 @@ class UnpackedBuffer : public LimitedBuffer {
  private:
   const DataSource& m_packed;
 };
+
+// Passes on what comes behind the part that is here. If the file has another beginning, nothing is passed on.
+class RestSink : public _qxOutput {
+ public:
+  RestSink(_qxOutput& next, std::string_view endOfPart) : m_next(next), m_part(endOfPart) { m_progressByBytes = true; }
+  bool _writeBytes(const void* bytes, uint32_t n, _qxIoParams& io, LogBase& log) override {
+    const std::string_view all(static_cast<const char*>(bytes), n), known = all.substr(0, m_part.size());
+    if (!m_part.starts_with(known)) m_isOther = true;
+    m_part.remove_prefix(known.size());
+    return m_isOther || known.size() == n || m_next.writeBytes(all.data() + known.size(), n - known.size(), io, log);
+  }
+  bool isOther() const { return m_isOther; }
+
+ private:
+  _qxOutput& m_next;
+  std::string_view m_part;
+  bool m_isOther = false;
+};
+
+// The bytes of a local file before that offset: enough to know it by.
+std::string bytesBefore(const char* path, int64_t offset) {
+  constexpr int64_t kEnough = 65536;
+  std::string bytes(size_t(std::min(offset, kEnough)), '\0');
+  TolvaneHandle file;
+  uint32_t error = 0;
+  LogNull noLog;
+  const bool ok = FileSys::openForReadInto(file, path, error, noLog) &&
+                  readFileAt(file.descriptor(), uint64_t(offset) - bytes.size(), bytes.data(), bytes.size()) ==
+                      int64_t(bytes.size());
+  return ok ? bytes : "";
+}
 
 class CountingSend : public _qxSendOnSocketCb {
  public:
@@ -202,6 +235,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
   if (continues && getModified(path, changed, sp, log) && changed - clockAhead() >= part.modified) continues = false;
   // Without a part the file itself may be one, from whomever.
   bool appends = resumes && !hasPart && FileSys::status(localPath.getUtf8(), part) && part.size > 0;
+  std::string known;  // the last bytes of the part
   if (continues || appends) {
     start = int64_t(part.size);
     const bool isKnown = getSize(path, size, sp, log);
@@ -211,9 +245,18 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
       continues = false;  // it is a part of another file
       start = 0;
     }
+    // Times can't tell all: a file may have been replaced by one that is older than the part.
+    const char* const partPath = appends ? localPath.getUtf8() : unfinished.c_str();
+    if (start != 0 && size == start && isPartOf(partPath, path, start, sp, log) == false) {
+      continues = appends = false;
+      start = 0;
+    }
+    if (!m_control || sp.m_aborted) return false;
+    if (continues || appends) known = bytesBefore(partPath, start);
     if (continues) began = part.modified;
   }
-  StagedFile file;
+  std::optional<StagedFile> target;
+  StagedFile& file = target.emplace();
   uint32_t error = 0;
   if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
                 : file.beginArriving(localPath, {.continues = continues}, log)))
@@ -222,8 +265,16 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
     log.LogInfo("The local file is complete already.");
     return file.commit(log);
   }
-  const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* { return &file; };
-  bool isWhole = download(path, start, open, sp, log, size);
+  RestSink rest(file, known);
+  const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* {
+    return known.empty() ? static_cast<_qxOutput*>(&file) : &rest;
+  };
+  bool isWhole = download(path, start - int64_t(known.size()), open, sp, log, size);
+  if (rest.isOther()) {
+    log.LogInfo("What is here is no part of this file, and is replaced.");
+    target.reset();
+    return isWhole && downloadToFile(path, localPath, how, sp, log);
+  }
   if (isWhole && m_type == 'I' && !m_modeZ && int64_t(m_bytesReceived) < how.listedSize) {
     // Either it has become shorter meanwhile, or the network has cut it off.
     isWhole = !getSize(path, size, sp, log) || size <= int64_t(m_bytesReceived) ||
@@ -309,16 +360,36 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
       there = 0;
     }
     if (there > how.size) return refuse("The file on the server is larger than the local one.", log);
+    if (there != 0 && isPartOf(localPath.getUtf8(), path, there, sp, log) == false) {
+      log.LogInfo("What the server has is no part of this file, and is replaced.");
+      there = 0;
+    }
+    if (!m_control || sp.m_aborted) return false;
     if (there != 0) {
       if (there == how.size) return true;
       if (!file.seekSource(there, log)) return false;
-      const int64_t size = how.size;
       how.append = how.binary = true;
       how.size -= there;
-      return upload(path, file, how, sp, log) && hasWhole(path, size, sp, log);
+      // The file may have grown meanwhile.
+      return upload(path, file, how, sp, log) && hasWhole(path, there + int64_t(m_bytesSent), sp, log);
     }
   }
   return upload(path, file, how, sp, log);
+}
+
+std::optional<bool> _qxFtp2::isPartOf(const char* localPath, std::string_view path, int64_t size, SocketParams& sp,
+                                      LogBase& log) {
+  const std::string known = bytesBefore(localPath, size);
+  DataBuffer there;
+  LimitedBuffer sink(there, kLargeAnswer);
+  const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* { return &sink; };
+  const PercentPaused paused(sp.m_monitor);
+  const SetForNow binary(m_wantedType, 'I');
+  log.pushNullLogging(true);
+  const bool isRead = !known.empty() && download(path, size - int64_t(known.size()), open, sp, log, size);
+  log.popNullLogging();
+  if (sp.m_monitor) sp.m_monitor->m_preConsumedAmount = 0;
+  return isRead ? std::optional(there.view().starts_with(known)) : std::nullopt;
 }
 
 bool _qxFtp2::checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log) {

@@ -244,8 +244,10 @@ bool FtpTree::makeAndEnter(const Dir& dir, bool& isThere, bool& isNew) {
   return entered;
 }
 
-// Of an upload that broke off. One that has grown since it was listed is the work of another client.
+// Of an upload that broke off. One that has grown since it was listed is the work of another client, and so may be one
+// that is empty.
 bool FtpTree::removeRest(const FtpEntry& rest) {
+  if (rest.size == 0) return true;
   int64_t size = 0;
   LogNull noLog;
   if (m_ftp.getSize(rest.inCommand(), size, m_sp, noLog) && size == rest.size)

@@ -9,6 +9,7 @@
 #include "core/log/refuse.h"
 #include "io/data_source.h"
 #include "io/output.h"
+#include "io/unfinished_name.h"
 #include "ssh/scp/scp_tree.h"
 #include "text/cls_encode.h"
 
@@ -254,7 +255,7 @@ bool ClsScp::syncTree(bool isUpload, const XString& from, const XString& to, int
   options.recurse = recurse;
   options.permissions = m_permissions;
   options.codePage = codePage();
-  options.staging = m_staging;
+  options.staging = ".tolvane" + newMark() + std::string(kUnfinished);
   ScpTree tree(transport, options, frame.sp, frame.log);
   const bool ok = isUpload ? tree.upload(from, to.view()) : tree.download(from.view(), to);
   m_syncedFiles.setFromUtf8(tree.syncedFiles.c_str());

@@ -4,7 +4,6 @@
 #include "core/call/cls_base.h"
 #include "core/lists/pairs.h"
 #include "core/object/ref.h"
-#include "io/unfinished_name.h"
 #include "ssh/client/cls_ssh.h"
 
 namespace tolvane {
@@ -89,7 +88,6 @@ class ClsScp : public ClsBase {
   FileMatchingSpec m_filter;
   XString m_syncedFiles, m_unixPermOverride;
   uint32_t m_permissions = 0;  // 0: no override
-  const std::string m_staging = ".tolvane" + newMark() + std::string(kUnfinished);
   Ref<ClsSsh> m_ssh;
 };
 

@@ -198,16 +198,18 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
 // --- What is on its way ---------------------------------------------------------------------------------------------
 
 // A file that belongs to somebody else keeps its owner, and a link leads where it led: they get only the content.
-constexpr char kPlace[] = R"(place() {
-d=$1; s=$1$2; shift 2
+constexpr char kPlace[] = R"(s=
+trap '[ -z "$s" ] || rm -rf "$s"' 0
+place() {
+d=$1; shift
 for f; do if [ -L "$d$f" ] || { [ -e "$d$f" ] && [ ! -O "$d$f" ]; }
 then cat "$s/$f" >"$d$f" && { touch -r "$s/$f" "$d$f"; rm -f "$s/$f"; }; fi; done
 n=$#; while [ $n -gt 0 ]; do [ -e "$s/$1" ] && set -- "$@" "$s/$1"; shift; n=$((n-1)); done
 [ $# = 0 ] || mv -f "$@" "$d"
 for f; do [ -e "$f" ] && printf '%s\n' "${f##*/}"; done
-rm -rf "$s"
-for s in "$d".tolvane.*unfinished; do
-[ -d "$s" ] && n=$(find "$s" -mmin -60 2>/dev/null) && [ -z "$n" ] && rm -rf "$s"; done
+rm -rf "$s"; s=
+for f in "$d".tolvane.*unfinished; do
+[ -d "$f" ] && n=$(find "$f" -mmin -60 2>/dev/null) && [ -z "$n" ] && rm -rf "$f"; done
 printf '/\n'; }
 printf 'ready\n'
 )";
@@ -224,6 +226,11 @@ void ScpTree::openShell() {
 bool ScpTree::beginStaging(ScpProtocol& scp, const std::string& directory) {
   if (m_isStaging || !m_shell) return true;
   m_stagedIn = directory;
+  // The shell removes the folder also when the call breaks off.
+  std::string command = "s=";
+  if (!appendPathWord(m_target + directory + m_options.staging, m_options.codePage, command, m_log) ||
+      !m_shell->send(command + "\n", m_sp, m_log))
+    return false;
   m_isStaging = scp.sendDirInfo(0700, m_options.staging);
   if (!m_isStaging) m_shell.reset();
   return scp.isInStep();
@@ -237,7 +244,6 @@ bool ScpTree::placeStaged() {
   m_staged.clear();
   std::string command = "place ", answer;
   bool ok = appendPathWord(m_target + m_stagedIn, m_options.codePage, command, m_log);
-  command += " " + m_options.staging;
   for (const std::string& name : names) {
     command += ' ';
     ok = ok && appendPathWord(name, m_options.codePage, command, m_log);

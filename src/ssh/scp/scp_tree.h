@@ -15,7 +15,7 @@ struct ScpTreeOptions {
   bool recurse = false;
   uint32_t permissions = 0;  // of sent files; 0: their own
   uint32_t codePage = 0;     // of names on the server
-  std::string staging;       // the folder on the server for what is on its way; no other client has it
+  std::string staging;       // the folder on the server for what is on its way; no other call has it
 };
 
 class ScpTree {

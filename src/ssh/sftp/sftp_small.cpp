@@ -313,8 +313,11 @@ SftpClient::Sent SftpClient::sendListed(const std::string& path, const char* dis
   }
   // Servers that store the data later tell here that there was no room.
   if (!isReady() || sp.m_aborted || !sftpCloseHandle(true, remote.handle, sp, log)) return Sent::Failed;
-  if (sent == Sent::Whole && !hasTime && !setLastModifiedTime(false, remote.path, false, before.modified, sp, log))
-    return Sent::Failed;
+  if (sent == Sent::Whole && !hasTime && !setLastModifiedTime(false, remote.path, false, before.modified, sp, log)) {
+    // Only its owner may set the time of a file, while others may well write to it.
+    if (!isReady() || !file.there || path != file.remotePath) return Sent::Failed;
+    log.LogInfo("Unable to preserve the last-mod date/time for the uploaded file.");
+  }
   return sent;
 }
 

@@ -86,6 +86,7 @@ for (const name of names) {
     assert.ok(fs.readFileSync(there).equals(content));
     must(ftp, 'AppendFileFromTextData', 'part', '+', 'utf-8');
     fs.appendFileSync(local, '+ and more');
+    fs.utimesSync(local, 1e9, 1e9);
     must(ftp, 'LargeFileUpload', local, 'part', 4);
     assert.ok(fs.readFileSync(there).equals(fs.readFileSync(local)));
     // A refusal leaves an existing local file alone.

@@ -146,6 +146,34 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
   ftp.AbortCheck = () => {};
   plant(server.root, { long: 'y'.repeat(4e7) }, Date.now() / 1000 + 1);
   goOn('y'.repeat(4e7));
+
+  // Nor is it what another file had there, however old that one is.
+  numLooks = 0;
+  ftp.AbortCheck = () => ++numLooks > 2;
+  assert.strictEqual(ftp.GetFile('long', `${local}/copy`), false);
+  ftp.AbortCheck = () => {};
+  plant(server.root, { long: 'z'.repeat(4e7) }, past);
+  goOn('z'.repeat(4e7));
+  for (const text of ['first', 'second one', 'third one!']) {
+    ftp.RestartNext = true;
+    must(ftp, 'PutFile', `${plant(dir('others'), { file: text }, past)}/file`, 'latest');
+    assert.strictEqual(fs.readFileSync(`${server.root}/latest`, 'utf8'), text);
+  }
+});
+
+test('a log that grows meanwhile is continued, too', { skip: lacks('vsftpd') }, async (t) => {
+  const server = await start('vsftpd', t);
+  const ftp = connect(server, { BandwidthThrottleUp: 4e6 });
+  const log = `${plant(dir('log'), { log: 'line\n'.repeat(2e5) })}/log`;
+  plant(server.root, { log: 'line\n' });
+  ftp.RestartNext = true;
+  const task = ftp.PutFileAsync(log, 'log');
+  const ended = new Promise((resolve) => task.Run(resolve));
+  while (fs.statSync(`${server.root}/log`).size < 100) await new Promise((resolve) => setTimeout(resolve, 1));
+  fs.appendFileSync(log, 'last line\n');
+  await ended;
+  assert.ok(task.GetResultBool(), task.ResultErrorText);
+  assert.ok(fs.readFileSync(log).equals(fs.readFileSync(`${server.root}/log`)));
 });
 
 test('a folder that the server lists only in part is emptied all the same', { skip: lacks('pureftpd') }, async (t) => {

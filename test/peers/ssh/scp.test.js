@@ -160,3 +160,18 @@ test('what cannot be moved keeps nothing else back, and what breaks off has no n
   assert.strictEqual(fs.statSync(dir('left/there/big')).size, 9e6);
   assert.deepStrictEqual(fs.readdirSync(dir('left/there')).filter((name) => name.includes('unfinished')), []);
 });
+
+test('two that send to one folder at the same time take nothing from each other', { skip }, async (t) => {
+  const scp = await connect(t);
+  fs.mkdirSync(dir('both'));
+  fs.chmodSync(dir('both'), 0o777);
+  const names = (side) => [...Array(50).keys()].map((i) => `${side}${i}`);
+  for (const name of [...names('a'), ...names('b')]) dir(`both-${name[0]}/${name}`, name.repeat(10000));
+  for (let i = 0; i < 3; i++) {
+    const tasks = ['a', 'b'].map((side) => scp.SyncTreeUploadAsync(dir(`both-${side}`), 'both', 0, true));
+    await Promise.all(tasks.map((task) => new Promise((resolve) => task.Run(resolve))));
+    assert.deepStrictEqual(tasks.map((task) => task.GetResultBool()), [true, true], tasks[1].ResultErrorText);
+    assert.deepStrictEqual(fs.readdirSync(dir('both')).sort(), [...names('a'), ...names('b')].sort());
+    for (const name of fs.readdirSync(dir('both'))) fs.rmSync(dir(`both/${name}`));
+  }
+});

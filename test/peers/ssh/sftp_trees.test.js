@@ -117,3 +117,12 @@ test('one file that cannot be moved keeps no other back', { skip: lacks('sshd') 
   assert.strictEqual(sftp.SyncTreeDownload(remote, dir('some/local'), 99, true), false);
   assert.deepStrictEqual(fs.readdirSync(`${remote}/locked`), ['b']);
 });
+
+test('a file of somebody else that all may write gets the new content', { skip: lacks('sshd') }, async (t) => {
+  const sftp = connect((await startSshd(t)).port);
+  const remote = plant('shared/remote', { small: ['old', 0o666, 1e9], big: ['old', 0o666, 1e9] });
+  const files = { small: ['new', 0o644, 1e9], big: ['new'.repeat(1e4), 0o644, 1e9] };
+  must(sftp, 'SyncTreeUpload', plant('shared/local', files), remote, 0, true);
+  assert.deepStrictEqual(sftp.SyncedFiles.split('\r\n').sort(), ['big', 'small']);
+  for (const [name, [text]] of Object.entries(files)) assert.strictEqual(fs.readFileSync(`${remote}/${name}`, 'utf8'), text);
+});
