@@ -19,8 +19,9 @@ using std::string_view;
 // ---- names ----
 
 static bool isOneName(string_view name) {
-  return !name.empty() && name != "." && name != ".." &&
-         std::none_of(name.begin(), name.end(), [](char c) { return uint8_t(c) < 0x20 || c == 0x7F || c == '/'; });
+  return !name.empty() && name != "." && name != ".." && std::none_of(name.begin(), name.end(), [](char c) {
+    return (uint8_t(c) < 0x20 && c != '\t') || c == 0x7F || c == '/';
+  });
 }
 
 bool FtpEntry::isSafeInCommands() const { return isOneName(name) && (bytes.empty() || isOneName(bytes)); }

@@ -179,7 +179,7 @@ bool _qxFtp2::hasReceivedAll(const Transfer& transfer, std::string_view path, in
 bool _qxFtp2::download(std::string_view path, int64_t start, const OpenSink& open, SocketParams& sp, LogBase& log,
                        int64_t size) {
   m_bytesReceived = 0;
-  m_partialTransfer = false;
+  m_partialTransfer = m_restartNext = false;
   m_downloadRate = 0;
   if (start == 0 && m_autoGetSize) {
     if (!getSize(path, size, sp, log)) log.LogError("Could not get size by name.");
@@ -314,6 +314,7 @@ bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, Soc
 bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log) {
   m_bytesSent = 0;
   m_uploadRate = 0;
+  m_restartNext = false;  // also when this is nothing that can be continued: a later file is another one
   if (path.empty()) return refuse("Remote filename argument is an empty string!", log);
   if (const int64_t room = std::exchange(m_allocateSize, 0); room > 0) {
     if (!accepted("ALLO " + std::to_string(room), sp, log)) return refuse("ALLO command failed", log);

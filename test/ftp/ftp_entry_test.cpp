@@ -115,7 +115,7 @@ TEST(FtpListing, namesKeepTheirBytes) {
     const char* name;
     bool inCommands, locally;
   } cases[] = {{"a b", true, true},   {"..a", true, true},     {"a/b", false, false}, {"../x", false, false},
-               {"a\\b", true, false}, {"a\x01", false, false}, {"", false, false}};
+               {"a\\b", true, false}, {"a\tb", true, true}, {"a\x01", false, false}, {"", false, false}};
   for (const auto& one : cases) {
     FtpEntry entry;
     entry.name = one.name;

@@ -124,6 +124,13 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
   must(ftp, 'LargeFileUpload', `${older}/past`, 'report', 5000);
   assert.strictEqual(fs.readFileSync(`${server.root}/report`, 'utf8'), 'longer ago'.repeat(1000));
 
+  // What cannot be continued ends the wish to continue, which would else hit a later file.
+  for (const [method, ...args] of [['PutTree', older], ['PutFileFromTextData', 'text', 'a', 'utf-8'], ['GetRemoteFileTextData', 'report']]) {
+    ftp.RestartNext = true;
+    must(ftp, method, ...args);
+    assert.strictEqual(ftp.RestartNext, false, method);
+  }
+
   // An older copy is no part of the file whose download broke off.
   let numLooks = 0;
   Object.assign(ftp, { HeartbeatMs: 1, AbortCheck: () => ++numLooks > 2 });

@@ -78,7 +78,8 @@ test('two clients that send the same file at once do not mix it up', { skip: lac
     must(client, 'UseSsh', logIn(port));
     return client;
   };
-  for (const make of [connect, scp]) {
+  const one = scp(); // whose calls run side by side
+  for (const make of [connect, scp, () => one]) {
     const clients = from.map(() => make(port));
     for (let i = 0; i < 4; i++) {
       await Promise.all(clients.map((client, k) => new Promise((resolve) => {
