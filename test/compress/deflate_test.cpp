@@ -3,6 +3,8 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "compress/kinds.h"
 #include "compress/samples.h"
 #include "core/bytes/cpu.h"
@@ -106,25 +108,48 @@ TEST(Deflate, KnownBytes) {
   EXPECT_EQ(deflated(text, 10), deflated(text, 6));
 }
 
+// Tables of numbers and a picture: what repeats there is short and at fixed distances, or long but seldom the nearest.
+std::vector<std::pair<const char*, std::string>> numbersAndPixels() {
+  constexpr uint32_t kSize = 300000;
+  const auto table = [&](auto numberAt) {
+    std::string data;
+    for (uint32_t i = 0; data.size() < kSize; i++) {
+      const auto number = numberAt(i);
+      data.append(reinterpret_cast<const char*>(&number), sizeof number);
+    }
+    return data;
+  };
+  return {{"integers", table([](uint32_t i) { return i * 3 + i * 7919 % 4; })},
+          {"row numbers", table([](uint32_t i) { return i; })},
+          {"short integers", table([](uint32_t i) { return uint16_t(i * 3); })},
+          {"whole doubles", table([](uint32_t i) { return double(i); })},
+          {"rounded doubles", table([](uint32_t i) { return std::round(1000 * std::sin(i / 50.)) / 1000; })},
+          {"rings", table([](uint32_t i) {
+             const uint32_t point = i / 4, distance = uint32_t(std::hypot(point % 300 - 150., point / 300 - 120.));
+             return uint8_t(i % 4 == 3 ? 255 : distance * (1 + i % 4) / 2);
+           })}};
+}
+
 TEST(Deflate, AHigherLevelIsNeverLargerNorMuchLargerThanThatOfZlib) {
   void* const zlib = dlopen("libz.so.1", RTLD_NOW);
   ASSERT_TRUE(zlib) << dlerror();
   const auto compress =
       reinterpret_cast<int (*)(uint8_t*, size_t*, const uint8_t*, size_t, int)>(dlsym(zlib, "compress2"));
-  std::vector<uint8_t> room(200000);
-  for (const auto& [name, make] : samples::kKinds) {
-    const std::string data = (samples::Maker(150000).*make)();
+  std::vector<uint8_t> room(400000);
+  const auto check = [&](const char* name, const std::string& data, size_t chance) {
     size_t lower = room.size();  // a few bytes more are chance
     for (int level = 1; level <= 9; level++) {
       const std::string packed = deflated(data, level, true);
       size_t theirs = room.size();
       ASSERT_EQ(compress(room.data(), &theirs, reinterpret_cast<const uint8_t*>(data.data()), data.size(), level), 0);
-      EXPECT_LE(packed.size(), lower + lower / 2000) << name << " at level " << level;
+      EXPECT_LE(packed.size(), lower + lower / chance) << name << " at level " << level;
       EXPECT_LE(packed.size(), theirs * 1.01) << name << " at level " << level;
       EXPECT_TRUE(inflated(packed, true) == data) << name << " at level " << level;
       lower = packed.size();
     }
-  }
+  };
+  for (const auto& [name, make] : samples::kKinds) check(name, (samples::Maker(150000).*make)(), 1000);
+  for (const auto& [name, data] : numbersAndPixels()) check(name, data, 200);
   dlclose(zlib);
 }
 

@@ -73,7 +73,6 @@ class LastPlaces {
 
  private:
   static constexpr uint32_t kMinHashBits = 8, kMaxHashBits = 16;
-  static constexpr uint32_t kRemembered = 8192;  // of what others have searched
   static constexpr uint64_t kLastBit = uint64_t{1} << 63;
   typedef uint16_t Hashes __attribute__((vector_size(32), aligned(1)));
 
@@ -108,7 +107,7 @@ class LastPlaces {
       m_entered = 0;
       for (uint16_t* const places : m_tables) std::fill_n(places, 1 << bits, 0);
     }
-    for (uint32_t p = std::max(m_entered, position - std::min(position, kRemembered)), n; p < position; p += n) {
+    for (uint32_t p = std::max(m_entered, position - std::min(position, kWindowSize)), n; p < position; p += n) {
       n = std::min(position - p, kStretch);
       hash<kNumBytes...>(data + p, n);
       for (uint32_t t = 0; t < sizeof...(kNumBytes); t++)

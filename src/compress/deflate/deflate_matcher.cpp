@@ -60,10 +60,7 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   m_places.bytesMovedDown(distance);
 }
 
-void Matcher::skipTo(uint32_t position) {
-  constexpr uint32_t kRemembered = 8192;
-  m_linked = std::max(m_linked, position - std::min(position, kRemembered));
-}
+void Matcher::skipTo(uint32_t position) { m_linked = std::max(m_linked, position - std::min(position, kWindowSize)); }
 
 bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyHashedBytes <= kAmple; }
 

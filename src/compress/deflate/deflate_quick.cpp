@@ -9,7 +9,6 @@ namespace tolvane::deflate {
 namespace {
 
 constexpr int8_t kCompared = 16;
-constexpr int16_t kShortReach = 16384;  // how far back a match of three bytes may be
 
 typedef int8_t Lengths __attribute__((vector_size(16), aligned(1)));
 typedef int16_t Offsets __attribute__((vector_size(32), aligned(1)));
@@ -28,10 +27,10 @@ void QuickMatcher::Table::hash(uint32_t numBytes) {
 }
 
 void QuickMatcher::begin(int level) {
-  m_looksTwice = level == 2;
-  m_hasLongMatches = false;
+  m_alwaysLooksTwice = level == 2;
+  m_bytesPerToken = 1;
   std::ranges::fill(m_table.positions, 0);
-  if (m_looksTwice) std::ranges::fill(m_longTable.positions, 0);
+  std::ranges::fill(m_longTable.positions, 0);
   m_longTable.hash(7);
 }
 
@@ -119,10 +118,8 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
   found.lengths[n] = found.lengths[n + 1] = 0;
   for (uint32_t i = 0; i < n; i += kLanes) {
     const Offsets offset = *lanes(found.offsets + i);
-    const Offsets isBehind = offset < 0, isNear = offset >= -kShortReach;
     Lengths& length = *lanes(found.lengths + i);
-    length &= __builtin_convertvector(isBehind, Lengths) &
-              ((length > 3) | ((length == 3) & __builtin_convertvector(isNear, Lengths)));
+    length &= __builtin_convertvector(offset < 0, Lengths) & (length >= int8_t(kMinMatch));
   }
 }
 
@@ -186,7 +183,7 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
   const auto measure = [&](const Found& found) __attribute__((always_inline)) {
     const int offset = found.offsets[i];
     const int length = std::min(std::countr_zero(~equalBytes(bytes + i, bytes + i + offset)), int(available - i));
-    return Match{(offset < 0) & ((length > 3) | ((length == 3) & (offset >= -kShortReach))) ? length : 0, offset};
+    return Match{(offset < 0) & (length >= int(kMinMatch)) ? length : 0, offset};
   };
   const Match match = measure(m_found);
   if (!m_looksTwice) return match;
@@ -221,8 +218,9 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
 
 [[gnu::always_inline]] inline uint32_t QuickMatcher::parsePlain(const uint8_t* data, uint32_t position, uint32_t stop,
                                                                 uint32_t end, TokenRun& run) {
-  constexpr uint32_t kSampled = 8192, kLongOnAverage = 8;
-  m_table.hash(isText(data + position, std::min(stop - position, kSampled)) ? 5 : m_looksTwice ? 3 : 4);
+  constexpr uint32_t kSampled = 8192, kLongOnAverage = 8, kVeryLong = 64;
+  const bool text = isText(data + position, std::min(stop - position, kSampled));
+  m_table.hash(text ? 5 : 3);
   if (const uint8_t* const noise = run.noiseBefore(data + position)) {
     const auto lastAt = [&](uint32_t p) { return uint32_t{uint16_t(p - m_table.last(data + p))}; };
     const auto enter = [&](uint32_t p) { m_table.last(data + p) = uint16_t(p); };
@@ -231,13 +229,14 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
   while (position < stop && !run.isFull()) {
     position = takePeriod(data, position, stop, run);
     const uint32_t n = std::min(stop - position, kStretch);
+    m_looksTwice = m_alwaysLooksTwice || (!text && m_bytesPerToken < kVeryLong);
     const uint8_t* const bytes = data + position;
     lookUp(bytes, position, n, m_table, m_found);
     if (m_looksTwice) lookUp(bytes, position, n, m_longTable, m_long);
     const Token* const first = run.next;
-    const uint32_t taken =
-        m_hasLongMatches ? takeLongOnes(bytes, n, end - position, run) : takeAll(bytes, n, end - position, run);
-    m_hasLongMatches = taken >= kLongOnAverage * uint32_t(run.next - first);
+    const uint32_t taken = m_bytesPerToken >= kLongOnAverage ? takeLongOnes(bytes, n, end - position, run)
+                                                             : takeAll(bytes, n, end - position, run);
+    m_bytesPerToken = taken / std::max(uint32_t(run.next - first), 1u);  // none where a period was all
     position += taken;
   }
   return position;

@@ -56,8 +56,8 @@ class QuickMatcher {
   uint32_t takeLongOnes(const uint8_t* bytes, uint32_t n, uint32_t available, TokenRun& run) const;
   Match matchAt(const uint8_t* bytes, uint32_t i, uint32_t available) const;
 
-  bool m_looksTwice;
-  bool m_hasLongMatches;  // the last stretch
+  bool m_alwaysLooksTwice, m_looksTwice;  // the fastest level does so where the nearest match is seldom the longest
+  uint32_t m_bytesPerToken;               // in the last stretch
   Table m_table, m_longTable;
   uint16_t m_hashes[kRoom];
   uint32_t m_equalBytes[kStretch / 2];  // a bit for each byte of a position, and of the one 16 behind it

@@ -6,7 +6,7 @@ bool isText(const uint8_t* bytes, uint32_t n) {
   constexpr uint32_t kSample = 512;
   if (n < 2 * kSample) return false;
   uint32_t notText = 0;
-  const uint32_t stride = n / kSample;
+  const uint32_t stride = (n / kSample - 1) | 1;  // odd, since columns of tables are even
   for (uint32_t i = 0; i < kSample; i++) notText += int8_t(bytes[i * stride]) < '\t';
   return notText <= kSample / 64;
 }

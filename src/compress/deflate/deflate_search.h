@@ -91,7 +91,7 @@ template <class LastAt, class Enter>
   const NoiseSample before(noise);
   const bool isStored = before.isIncompressible();
   const uint32_t sparseness = isStored ? kSparseness : 1, step = kSize * sparseness;
-  for (uint32_t added = 0; (isStored || added + kSize <= TokenRun::kMostAtOnce) && position + step <= stop;
+  for (uint32_t added = 0; (isStored || added + kSize <= TokenRun::kTarget) && position + step <= stop;
        added += step) {
     const NoiseSample sample(data + position, sparseness);
     if (isStored ? !sample.isIncompressible() : !sample.isLike(before)) break;

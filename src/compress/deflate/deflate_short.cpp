@@ -28,8 +28,9 @@ bool ShortMatcher::suits(uint32_t position, uint32_t stop, int level, const Toke
   constexpr uint32_t kWorthwhile = 8192;  // to enter what came before
   constexpr uint32_t kFlat = 8;           // the few bytes that differ cost far more than the average
   const uint32_t price = run.forecast.literalPrice;
-  const bool areShort = run.forecast.matchesPerLong >= (price < kDearBytes ? 16 : 4);
-  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 || price <= kFlat : areShort) &&
+  constexpr uint32_t kManyMatches = 16;  // for each long one
+  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 || price <= kFlat
+                                             : run.forecast.matchesPerLong >= kManyMatches) &&
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 
@@ -133,8 +134,7 @@ uint32_t ShortMatcher::parse(const uint8_t* data, uint32_t position, uint32_t st
                                        : parsePlain<kNumBytes...>(data, position, stop, end, run);
   };
   if (Matcher::onlyLongMatchesPay(run.forecast.literalPrice)) return parseBy.operator()<11>();
-  if (level == 3 && run.forecast.literalPrice < kDearBytes) return parseBy.operator()<4, 7>();
-  if (level == 3) return parseBy.operator()<3, 7>();
+  if (level == 3 && run.forecast.literalPrice < kDearBytes) return parseBy.operator()<3, 7>();
   if (level <= 5) return parseBy.operator()<3, 5, 7>();
   if (level == 6) return parseBy.operator()<3, 5, 7, 9>();
   if (level == 7) return parseBy.operator()<3, 5, 6, 7, 9>();
