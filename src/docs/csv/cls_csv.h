@@ -30,7 +30,7 @@ class ClsCsv : public ClsBase {
   bool get_HasColumnNames() { return read(m_grid.hasColumnNames); }
   void put_HasColumnNames(bool on) { write(m_grid.hasColumnNames, on); }
   /// What stands between cells. Unless you set it, loading chooses between `,` and `;`, and takes no other, such as a
-  /// tab.
+  /// tab. Rows that are there are read anew with it, not changed.
   void get_Delimiter(XString& out);
   void put_Delimiter(const XString& delimiter);  // one ASCII character; from then on loads no longer choose one
   /// The number of columns.

@@ -141,7 +141,7 @@ bool ClsHtmlToXml::setHtmlBytes(const DataBuffer& bytes, LogBase& log) {
   DataBuffer utf8;
   convertToUtf8(bytes, codePage, utf8, log);
   m_heapBytes = utf8.getSize();
-  return m_html.setFromUtf8N(utf8.view().data(), utf8.getSize());
+  return m_html.takeUtf8Db(utf8);
 }
 
 bool ClsHtmlToXml::ToXml(XString& out) {

@@ -2,6 +2,7 @@
 
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "docs/json/json_doc.h"
 #include "docs/json/json_parser.h"
 
@@ -138,7 +139,7 @@ bool ClsJsonArray::loadText(std::string_view text, LogBase& log) {
   constexpr size_t kRoomAround = 64;
   DataBuffer wrapped;
   if (!wrapped.ensureBuffer(text.size() + kRoomAround)) throw std::bad_alloc();
-  for (const std::string_view piece : {std::string_view("{\"array\":"), text, std::string_view("}")})
+  for (const std::string_view piece : {std::string_view("{\"array\":"), withoutUtf8Mark(text), std::string_view("}")})
     wrapped.append(piece);
   auto source = parseJsonDoc(wrapped);
   JsonNode* array = elementAt(source->top, 0).array();

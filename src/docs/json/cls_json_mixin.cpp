@@ -126,8 +126,8 @@ bool _clsJsonMixin::emit(const JsonEmitOptions& options, StringBuffer& out, LogB
   const CritSecExitor lock(this);
   const Access access(*this, Need::Document);
   if (!access.node) return refuse("Internal Error: Failed to lock JSON object.", log);
-  if (emitJson(*access.node, options, out)) return true;
-  return refuse("A member has no value: the JSON text that was loaded is cut off.", log);
+  emitJson(*access.node, options, out);
+  return true;
 }
 
 bool _clsJsonMixin::emitToSb(StringBuffer& out, LogBase& log) {

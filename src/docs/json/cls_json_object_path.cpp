@@ -253,7 +253,7 @@ bool ClsJsonObject::update(const char* path, const JsonItem& item, LogBase& log)
   JsonValue* value = makeValue(access.node, path, log);
   if (!value) return false;
   if (value->object()) return refuse("Path did not end at a JSON value (1)", log);
-  const int64_t before = value->isMissing() || value->stored().empty() ? 0 : value->heapBytes();
+  const int64_t before = value->stored().empty() ? 0 : value->heapBytes();
   value->assign(item);
   m_loadedBytes += value->heapBytes() - before;
   return true;

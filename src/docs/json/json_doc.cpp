@@ -139,7 +139,10 @@ std::string_view JsonValue::decoded(StringBuffer& scratch) const {
 
 bool JsonValue::appendText(StringBuffer& out) const {
   constexpr uint32_t kShort = 16;
-  if (node()) return emitJson(*m_node, {}, out);
+  if (node()) {
+    emitJson(*m_node, {}, out);
+    return true;
+  }
   if (isMissing()) return false;
   if (m_length <= kShort && isPlain(stored())) return out.append(stored());
   return StringBuffer::jsonUnescape(m_text, m_length, out);

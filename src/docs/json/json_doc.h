@@ -23,7 +23,7 @@ enum JsonType : int32_t { kJsonNone = -1, kJsonString = 1, kJsonNumber, kJsonObj
 const char* jsonTypeName(int32_t type);
 
 enum class JsonForm : uint8_t {
-  Missing,  // of a member whose text ended before its value did
+  Missing,  // where there is no value
   String,
   Bare,  // a number, true, false, null, or whatever else stood there without quotes
   Object,
@@ -115,7 +115,7 @@ class JsonNode {
   // These two are for indexes that exist.
   JsonValue& value(uint32_t index) const { return m_slots[(index << m_isObject) + m_isObject]; }
   const JsonValue& name(uint32_t index) const { return m_slots[index * 2]; }
-  JsonValue* find(int32_t index) const { return has(index) && !value(index).isMissing() ? &value(index) : nullptr; }
+  JsonValue* find(int32_t index) const { return has(index) ? &value(index) : nullptr; }
   // Names are compared as they are meant: "gr\\u00f6n" is "grön".
   int32_t indexOfMember(std::string_view storedName);  // the first one, or -1
   // The first object at or below this node, depth first, that has such a member.

@@ -61,7 +61,7 @@ bool looksLikeArray(std::string_view data) {
   const JsonNode* const array = source->top->size() == 1 ? source->top->value(0).array() : nullptr;
   for (uint32_t i = 0; array && i < array->size(); ++i) {
     const JsonValue& value = array->value(i);
-    if (value.isMissing() || (value.form() == JsonForm::Bare && !isLiteral(value.stored()))) return false;
+    if (value.form() == JsonForm::Bare && !isLiteral(value.stored())) return false;
   }
   return array != nullptr;
 }
@@ -116,7 +116,6 @@ void patchMember(JsonNode& target, const JsonValue& storedName, const JsonValue&
     log.LogInfo(index < 0 ? "patch member does not yet exist, adding new member..."
                           : "patch member already exists, replacing member...");
   }
-  if (value.isMissing()) return;
   assignCopy(index < 0 ? target.insertMember(-1, name, JsonItem::null()) : target.value(uint32_t(index)), value);
 }
 
@@ -220,7 +219,6 @@ bool ClsJsonObject::FirebaseApplyEvent(const XString& name, const XString& data)
   const int32_t index = event.indexOfMember("data");
   if (index < 0) return refuse("No data member found in event.", log);
   const JsonValue& sent = event.value(uint32_t(index));
-  if (sent.isMissing()) return refuse("No data found in event.", log);
   if (sent.node()) {
     sent.appendText(payload);
   } else {

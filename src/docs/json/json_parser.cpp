@@ -257,8 +257,7 @@ class JsonParser {
 
   [[gnu::always_inline]] void close(Stack& stack) {
     JsonValue* from = stack.values + stack.first;
-    if (stack.inObject && (stack.top - from) % 2)
-      push(stack, JsonForm::Missing, "", 0u);  // the text ended behind a name
+    if (stack.inObject && (stack.top - from) % 2) --stack.top;  // the text ended behind a name, or in its value
     const size_t count = size_t(stack.top - from), bytes = sizeof(JsonNode) + count * sizeof(JsonValue);
     m_source.bytes += bytes;
     JsonNode* node;
@@ -290,6 +289,16 @@ class JsonParser {
   JsonBlocks::Block* m_block = nullptr;  // for the stack, once it is larger
 };
 
+// The parser begins at the first object, so that it sees the end of an array only from around it.
+static bool isWholeArray(std::string_view text) {
+  DataBuffer member;
+  if (!member.ensureBuffer(text.size() + 16)) throw std::bad_alloc();
+  member.append(R"({"":)");
+  member.append(text);
+  member.append("}");
+  return parseJsonDoc(member)->isWhole;
+}
+
 std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {
   constexpr size_t kLargestSecret = 64 << 10;  // keys and tokens are small, and small texts are wiped in no time
   const size_t size = text.getSize();
@@ -302,8 +311,11 @@ std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {
   source->bytes = size;
   const std::string_view all = own.view().substr(0, size);
   source->top = JsonParser(*source, all).parse();
-  if (!source->isWhole && all.find('{') == all.npos) {
-    source->isWhole = trimmedView(all).empty() || all.find('[') != all.npos;
+  const size_t start = all.find_first_of("[{");
+  if (start == all.npos) {
+    source->isWhole = trimmedView(withoutUtf8Mark(all)).empty();
+  } else if (all[start] == '[') {
+    source->isWhole = isWholeArray(all.substr(start));
   }
   return source;
 }

@@ -22,21 +22,18 @@ class JsonWriter {
  public:
   JsonWriter(const JsonEmitOptions& options, StringBuffer& out) : m_options(options), m_out(out) {}
 
-  bool write(const JsonNode& top) {
+  void write(const JsonNode& top) {
     char* p = open(reserve(nullptr, 0), top);
     while (!m_levels.empty()) {
       Level& level = m_levels.back();
       if (level.next == level.node->size()) {
         p = close(p);
-      } else if (level.node->value(level.next).isMissing()) {
-        return false;
       } else {
         p = writeNext(p, level);
         if (!m_options.omitEmpty && !m_options.subs) p = writeScalars(p, m_levels.back());
       }
     }
     commit(top.isPristine() ? p : breakLine(reserve(p, 0)));
-    return true;
   }
 
  private:
@@ -85,7 +82,7 @@ class JsonWriter {
     uint32_t next = level.next;
     for (; next < size; ++next) {
       const JsonValue& value = parent.value(next);
-      if (value.node() || value.isMissing()) break;
+      if (value.node()) break;
       const std::string_view text = value.stored(), name = isObject ? parent.name(next).stored() : std::string_view();
       p = reserve(p, name.size() + text.size());
       *p = ',';
@@ -194,12 +191,8 @@ class JsonWriter {
 
 }  // namespace
 
-bool emitJson(const JsonNode& top, const JsonEmitOptions& options, StringBuffer& out) {
-  const uint32_t size = out.getSize();
-  if (JsonWriter(options, out).write(top)) return true;
-  out.truncateTo(size);
-  out.addToSize(0);  // the writer has been over the final NUL
-  return false;
+void emitJson(const JsonNode& top, const JsonEmitOptions& options, StringBuffer& out) {
+  JsonWriter(options, out).write(top);
 }
 
 }  // namespace tolvane

@@ -15,7 +15,7 @@ struct JsonEmitOptions {
   const _qxHashMap* subs = nullptr;  // replaces {$name} in strings; "{$i.name}" and "{$b.name}" lose their quotes
 };
 
-// Appends. False, with the output as it was, when a member has no value because its text was cut off.
-bool emitJson(const JsonNode& top, const JsonEmitOptions& options, StringBuffer& out);
+// Appends.
+void emitJson(const JsonNode& top, const JsonEmitOptions& options, StringBuffer& out);
 
 }  // namespace tolvane

@@ -93,12 +93,14 @@ test('what is not quite JSON is forgiven by fixed rules', () => {
 test('a text that breaks off, or that is something else, fails and gives what it has', () => {
   for (const [text, expected] of [
     ['<html>502 Bad Gateway', '{}'],
-    ['{"a":[1},"b":2', null],
+    ['{"a":[1},"b":2', '{"a":[1]}'],
     ['{"a":[1},"b":2 ', '{"a":[1],"b":2}'],
     ['{"a":[1,{"b":["c","d', '{"a":[1,{"b":["c"]}]}'],
     ['{"a":1,"b', '{"a":1}'],
-    ['{"a":"b\\', null],
-    ['{"a"', null],
+    ['{"a":"b\\', '{}'],
+    ['{"a"', '{}'],
+    ['[1,2', '{}'],
+    ['[{"a":1}', '{"a":1}'],
   ]) {
     const json = load('{"old":1}');
     assert.deepEqual([json.Load(text), json.Emit()], [false, expected], text);
