@@ -1430,7 +1430,7 @@ export class Csv extends LoggingObject {
   Crlf: boolean;
   /**
    * What stands between cells. Unless you set it, loading chooses between `,` and `;`, and takes no other, such as
-   * a tab.
+   * a tab. Rows that are there are read anew with it, not changed.
    */
   Delimiter: string;
   /** Cells may stand between double quotes, as at first. */

@@ -359,7 +359,7 @@ bool ClsGzip::toText(bool decoded, const DataBuffer& bytes, const XString& chars
   EncodingConvert()
       .convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, m_log)
       .anyway();
-  return out.appendUtf8N(utf8.view().data(), utf8.getSize());
+  return out.takeUtf8Db(utf8);
 }
 
 bool ClsGzip::UncompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {

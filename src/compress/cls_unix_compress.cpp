@@ -54,7 +54,7 @@ bool ClsUnixCompress::uncompressText(const auto& in, const XString& charset, XSt
   EncodingConvert()
       .convertFromCharset(charset.getUtf8(), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, m_log)
       .anyway();
-  return out.appendUtf8N(utf8.view().data(), utf8.getSize());
+  return out.takeUtf8Db(utf8);
 }
 
 bool ClsUnixCompress::CompressFile(const XString& inPath, const XString& outPath, ProgressEvent* events) {

@@ -361,7 +361,7 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
     case 2:
       return writeReference(c);
     case 7: {
-      // The character as it stood in the source.
+      // The character as it stood in the source, which has it.
       LogNull log;
       DataBuffer source;
       if (isUtf16(m_from)) {
@@ -373,7 +373,7 @@ bool Conversion::unencodable(const uint8_t* units, int bytes) {
     }
     case 6: {
       LogNull log;
-      DataBuffer other;
+      DataBuffer other;  // without what that page lacks, too: the loss is noted already
       const uint32_t page = m_settings.m_altToCodePage ? m_settings.m_altToCodePage : m_toPage;
       EncodingConvert().EncConvert(CodePage::utf16le, page, units, size_t(bytes), other, log).anyway();
       return writeReplacement(other.getData(), other.getSize(), false);

@@ -58,7 +58,7 @@ bool writeWords(const HeaderValue& value, bool fold, uint32_t form, size_t wordB
   for (const uint8_t* const end = p + wide.getSize(); p < end; word.clear()) {
     size_t size = std::min(wordBytes, size_t(end - p));
     if (form == CodePage::utf16le && p + size < end && utf::isHighSurrogate(utf::load16(p + size - 2))) size -= 2;
-    convert.EncConvert(form, value.codePage, p, size, word, log).anyway();
+    convert.EncConvert(form, value.codePage, p, size, word, log).anyway();  // back to where it came from
     p += size;
     if (!writeWord(word.view()) || (p < end && !out.append("\r\n "))) return false;
   }

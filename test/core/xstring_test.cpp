@@ -62,17 +62,15 @@ TEST(XString, ReadsOldBytesAsWestern) {
   EXPECT_STREQ(s.getUtf8(), "x\xC3\xA9");
 }
 
-TEST(XString, SkipsByteOrderMarks) {
+TEST(XString, SkipsByteOrderMarksOfBytesOnly) {
   XString s;
-  s.setFromUtf8(
-      "\xEF\xBB\xBF"
-      "abc");
-  EXPECT_STREQ(s.getUtf8(), "abc");
-  EXPECT_TRUE(
-      s.equalsUtf8("\xEF\xBB\xBF"
-                   "abc"));
-  s.setFromUtf8("\xEF\xBB\xBF");
-  EXPECT_TRUE(s.isEmpty());
+  s.setFromUtf8("\uFEFFabc");
+  EXPECT_STREQ(s.getUtf8(), "\uFEFFabc");
+  EXPECT_EQ(s.getSizeUtf16(), 8u);
+  DataBuffer wide;
+  EXPECT_TRUE(s.getConverted("utf-16be", wide));
+  EXPECT_EQ(wide.view(), std::string_view("\xFE\xFF\0a\0b\0c", 8));
+  s.clear();
   const uint16_t mark[] = {0xFEFF, 'a'}, none[] = {0, 'a'};
   EXPECT_TRUE(s.appendUtf16N(mark, 1) && s.appendUtf16N(none, 2) && s.isEmpty());
   EXPECT_TRUE(s.appendUtf16N(mark, 2));

@@ -92,8 +92,8 @@ TEST(HttpResponseHeader, Fields) {
   EXPECT_FALSE(header.hasField("No"));
   EXPECT_TRUE(header.hasFieldMatching("Content-Type", "TEXT*"));
   EXPECT_EQ(textOf([&](StringBuffer& out) { header.getCharset(out); }), "x-y");
-  EXPECT_EQ(textOf([&](StringBuffer& out) { header.getHeaderText(out, 28591, quiet); }),
-            "HTTP/1.1 200 OK\r\nA: one two\r\nSet-Cookie: a=1\r\nset-cookie: b=\xE9\r\n"
+  EXPECT_EQ(textOf([&](StringBuffer& out) { header.getHeaderText(out); }),
+            "HTTP/1.1 200 OK\r\nA: one two\r\nSet-Cookie: a=1\r\nset-cookie: b=\xC3\xA9\r\n"
             "Content-Type: text/html; Charset=\"x-y\"\r\n");
   EXPECT_TRUE(header.parseHeader("HTTP/1.1 200 OK\r\nA: b\rSet-Cookie: c=d\r\n\r\n", quiet));
   EXPECT_EQ(value("A"), "b Set-Cookie: c=d");

@@ -177,7 +177,6 @@ bool ScriptText::read(Isolate* isolate, Local<Value> value) {
   }
   m_lent.reset();
   if (!fits) return complain("Argument is too long: %");
-  if (m_text.starts_with("\xEF\xBB\xBF")) m_text.remove_prefix(3);
   return true;
 }
 
@@ -189,7 +188,7 @@ bool ScriptText::moveTo(XString& out) {
   bytes.replaceData(m_bytes, static_cast<uint32_t>(m_text.end() - m_bytes), static_cast<uint32_t>(m_capacity));
   m_bytes = m_small;
   m_text = {};
-  return out.takeUtf8Db(bytes);
+  return out.getUtf8Sb_rw().takeDataBuffer(bytes);
 }
 
 // Writes the UTF-16 units of a UTF-8 text and returns their number, or -1 for an ill-formed text.

@@ -24,10 +24,12 @@ namespace tolvane::binding {
 
 using Result = v8::ReturnValue<Value>;
 
-// A script's text as UTF-8: without a byte-order mark, well-formed. Where V8 keeps it like that, it is only lent, and
+// A script's text as UTF-8, well-formed. Where V8 keeps it like that, it is only lent, and
 // V8 may do nothing else until letGo().
 class ScriptText {
  public:
+  static constexpr std::string_view kMark = "\uFEFF";
+
   ScriptText() {}  // not "= default", which would clear the whole object first
   ScriptText(const ScriptText&) = delete;
   ScriptText& operator=(const ScriptText&) = delete;
@@ -35,6 +37,8 @@ class ScriptText {
   bool read(Isolate* isolate, Local<Value> value);
   std::string_view view() const { return m_text; }
   bool holdsNul() const { return m_holdsNul; }
+  bool hasMark() const { return m_text.starts_with(kMark); }  // a byte-order mark, or a letter of data
+  void skipMark() { m_text.remove_prefix(kMark.size()); }
   bool moveTo(XString& out);
   void letGo() {
     m_lent ? m_lent.reset() : wipe();
@@ -73,14 +77,16 @@ struct Arg {
 template <>
 struct Arg<const XString&> {
   XString v;
-  bool holdsNul = false;
+  bool holdsNul = false, hasMark = false;
   Arg() {}
   bool get(Isolate* isolate, Local<Value> value) {
     ScriptText text;
     if (!text.read(isolate, value)) return false;
     holdsNul = text.holdsNul();
+    hasMark = text.hasMark();
     return text.moveTo(v);
   }
+  void skipMark() { v.getUtf8Sb_rw().removeRange(0, ScriptText::kMark.size()); }
   const XString& ref() { return v; }
   void push(ClsTask& task) { task.pushStringArg(v); }
 };
@@ -93,13 +99,15 @@ struct Arg<XString&&> : Arg<const XString&> {  // for a document that the method
 template <>
 struct Arg<std::string_view> {  // the quickest way in, for a text that is only read and the only argument
   ScriptText v;
-  bool holdsNul = false;
+  bool holdsNul = false, hasMark = false;
   Arg() {}
   bool get(Isolate* isolate, Local<Value> value) {
     if (!v.read(isolate, value)) return false;
     holdsNul = v.holdsNul();
+    hasMark = v.hasMark();
     return true;
   }
+  void skipMark() { v.skipMark(); }
   std::string_view ref() { return v.view(); }
   void letGo() { v.letGo(); }
 };

@@ -5,7 +5,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "binding/frame/nul_texts.h"
+#include "binding/frame/data_texts.h"
 #include "binding/frame/wrap.h"
 #include "core/object/threads.h"
 
@@ -137,6 +137,10 @@ bool refuseArgument(const FunctionCallbackInfo<Value>& info, int classId, int nu
 
 bool refuseValue(Local<v8::Name> property, const PropertyCallbackInfo<void>& info, int classId) {
   return refuse(info.GetIsolate(), placeOf(classId, *String::Utf8Value(info.GetIsolate(), property)));
+}
+
+bool keepsMark(const FunctionCallbackInfo<Value>& info, int classId, int argument) {
+  return mayBeginWithMark(className(classId), methodName(info), argument);
 }
 
 void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument) {

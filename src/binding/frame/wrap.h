@@ -101,9 +101,10 @@ void logAsyncCall(const FunctionCallbackInfo<Value>& info, ClsBase* pub);
 void logTooLong(const FunctionCallbackInfo<Value>& info, ClsBase* pub);  // the text of the result, for V8
 
 // Deeper down, most texts end at their first NUL. A path, address, header or command with one would mean something else
-// than it says, so only arguments that are data may hold one: see nul_texts.cpp. Throws if this one, counted from 1, may
+// than it says, so only arguments that are data may hold one: see data_texts.h. Throws if this one, counted from 1, may
 // not.
 void checkNul(const FunctionCallbackInfo<Value>& info, int classId, int argument);
+bool keepsMark(const FunctionCallbackInfo<Value>& info, int classId, int argument);  // else a U+FEFF in front goes
 
 template <class Own>
 struct Bind {
@@ -176,6 +177,7 @@ struct Bind {
         if (!arg.get(info.GetIsolate(), info[i++])) return refuseArgument(info, classId<Own>, i);
         if constexpr (requires { arg.holdsNul; }) {
           if (arg.holdsNul) withNul |= 1 << i;
+          if (arg.hasMark && !keepsMark(info, classId<Own>, i)) arg.skipMark();
         }
         return true;
       } else {
@@ -378,6 +380,7 @@ struct Bind {
     if (!arg.get(info.GetIsolate(), value)) return void(refuseValue(name, info, classId<Own>));
     if constexpr (requires { arg.holdsNul; }) {
       if (arg.holdsNul) return void(typeError(info.GetIsolate(), "A text with a NUL character cannot be set here"));
+      if (arg.hasMark) arg.skipMark();
     }
     try {
       std::invoke(callable<Put>(), *static_cast<Own*>(wrap->pub), arg.ref());

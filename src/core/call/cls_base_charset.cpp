@@ -38,8 +38,7 @@ Kept ClsBase::appendBytesInCharsetName(const XString& charsetName, const DataBuf
 }
 
 Kept ClsBase::appendBytesInCodePage(int codePage, const DataBuffer& bytes, XString& out, LogBase& log) {
-  if (codePage == CodePage::utf8)
-    return out.appendUtf8N(reinterpret_cast<const char*>(bytes.getData()), bytes.getSize());
+  if (codePage == CodePage::utf8) return out.appendFromCharsetDb(bytes, "utf-8");
   if (codePage >= 1 && codePage <= 99 && codePage != kEbcdic) {
     StringBuffer text;
     return bytes.encodeDB(encodingModeName(codePage), text) && out.appendSbUtf8(text);

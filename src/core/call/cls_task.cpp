@@ -230,7 +230,7 @@ void ClsTask::setStringResult(bool ok, XString& text) {
   if (ok) {
     taken = std::make_unique<XString>();
     taken->setSecureX(text.isSecureX());
-    taken->takeUtf8Sb(text.getUtf8Sb_rw());
+    taken->getUtf8Sb_rw().takeSb(text.getUtf8Sb_rw());
   }
   const int64_t size = taken ? taken->getSizeUtf8() : 0;
   setStatusResult(std::move(taken), ok);

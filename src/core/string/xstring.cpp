@@ -16,8 +16,11 @@ namespace {
 
 std::string_view viewOf(const char* text) { return text ? std::string_view(text) : std::string_view(); }
 
-// Straight through the engine: what a caller would have to keep unconverted, such as a PDF file, is a text here.
+// Straight through the engine: what a caller would have to keep unconverted, such as a PDF file, is a text here. So is a
+// byte-order mark, which the engine passes over: it is the first letter.
 bool convert(uint32_t from, uint32_t to, const void* data, size_t size, DataBuffer& out) {
+  const std::string_view mark = byteOrderMarkOf(from), text(static_cast<const char*>(data), size);
+  if (!mark.empty() && text.starts_with(mark)) out.append(byteOrderMarkOf(to));
   EncodingConvert settings;
   return Conversion::convert(settings, from, to, static_cast<const uint8_t*>(data), size, out);
 }
@@ -191,7 +194,6 @@ bool XString::setFromUtf8N(const char* p, size_t n) { return setUtf8(p ? std::st
 bool XString::setFromSbUtf8(const StringBuffer& sb) { return setUtf8(sb.view()); }
 
 bool XString::setUtf8(std::string_view text) {
-  text = withoutUtf8Mark(text);
   if (text.empty()) {
     weakClear();
     return true;
@@ -243,7 +245,7 @@ bool XString::appendUtf8(const char* text) { return text && *text ? appendUtf8N(
 bool XString::appendUtf8N(const char* p, size_t n) {
   if (!p || n == 0) return true;
   getUtf8Sb();
-  const bool ok = m_utf8.append(withoutUtf8Mark({p, n}));
+  const bool ok = m_utf8.append({p, n});
   keepUtf8();
   return ok;
 }
@@ -253,7 +255,7 @@ bool XString::appendSbUtf8(const StringBuffer& sb) { return appendUtf8N(sb.getSt
 bool XString::prependUtf8(const char* text) {
   getUtf8Sb();
   // Before the other forms go: the text may lie there.
-  const bool ok = m_utf8.prepend(withoutUtf8Mark(viewOf(text)).data());
+  const bool ok = m_utf8.prepend(text);
   keepUtf8();
   return ok;
 }

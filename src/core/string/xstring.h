@@ -2,7 +2,7 @@
 // or UTF-32). A form is made when something reads it; a change keeps the form it was made in and drops the others.
 //
 // Reading is const but may make a form, so that even two readers of one object must take turns. Null texts count as
-// empty ones. A byte-order mark at the start of a text that comes in is skipped.
+// empty ones. A byte-order mark is skipped where bytes come in (take…, …Db, …Charset). In a text it is a letter.
 #pragma once
 #include <cstdint>
 

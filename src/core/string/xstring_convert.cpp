@@ -2,10 +2,12 @@
 #include <string.h>
 
 #include "core/log/log_base.h"
+#include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -47,13 +49,14 @@ Kept XString::appendFromCharsetN(const char* p, size_t n, const char* charset) {
   if (!p || n == 0) return true;
   StringBuffer name(charset);
   name.trimWhitespace();
-  if (name.isEmpty() || name.equals("utf-8")) return appendUtf8N(p, n);
   if (name.equals("ansi")) return appendAnsiN(p, n);
+  const bool isUtf8 = name.isEmpty() || name.equals("utf-8");
   LogNull log;
   DataBuffer utf8;
   utf8.setSecureFlag(m_wipe);
-  const bool ok = EncodingConvert().convertFromCharset(name, CodePage::utf8, p, n, utf8, log);
-  return appendUtf8N(reinterpret_cast<const char*>(utf8.getData()), utf8.getSize()) && ok;
+  const bool ok = isUtf8 || EncodingConvert().convertFromCharset(name, CodePage::utf8, p, n, utf8, log);
+  const std::string_view text = withoutUtf8Mark(isUtf8 ? std::string_view(p, n) : utf8.view());
+  return appendUtf8N(text.data(), text.size()) && ok;
 }
 
 Kept XString::appendFromCharsetDb(const DataBuffer& bytes, const char* charset) {
@@ -72,11 +75,14 @@ Kept XString::getConverted_cp(int codePage, DataBuffer& out) const {
   }
   if (codePage == 0) return false;
   LogNull log;
+  // The conversion passes over a U+FEFF at the start. Only a charset without Unicode can do without it.
+  if (view().starts_with(byteOrderMarkOf(CodePage::utf8))) out.append(byteOrderMarkOf(uint32_t(codePage)));
   return EncodingConvert().EncConvert(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out, log);
 }
 
 Kept XString::getConvertedWithPreamble_cp(int codePage, DataBuffer& out) const {
-  if (codePage < 100) return getConverted_cp(codePage, out);
+  const bool hasMark = view().starts_with(byteOrderMarkOf(CodePage::utf8));
+  if (codePage < 100 || hasMark) return getConverted_cp(codePage, out);
   LogNull log;
   return EncodingConvert().EncConvertWithPreamble(CodePage::utf8, uint32_t(codePage), getUtf8(), getSizeUtf8(), out,
                                                   log);

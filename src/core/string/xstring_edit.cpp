@@ -23,7 +23,7 @@ bool skipFolded(std::string_view text, std::string_view prefix, std::string_view
   return true;
 }
 
-std::string_view viewOf(const char* text) { return withoutUtf8Mark(text ? text : ""); }
+std::string_view viewOf(const char* text) { return text ? text : ""; }
 
 bool isContinuation(char c) { return (c & 0xC0) == 0x80; }
 

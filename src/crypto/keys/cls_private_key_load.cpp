@@ -3,6 +3,7 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
@@ -48,7 +49,8 @@ bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& passwo
 bool ClsPrivateKey::readAnyForm(const DataBuffer& bytes, const XString& password, int hint, LogBase& log) {
   XBurnAfterUsing text;
   XString comment;
-  text.setFromUtf8N(bytes.view().data(), bytes.getSize());
+  const std::string_view unmarked = withoutUtf8Mark(bytes.view());
+  text.setFromUtf8N(unmarked.data(), unmarked.size());
   const StringBuffer& utf8 = text.getUtf8Sb();
   if (looksLikePuttyKey(utf8)) return fromPuttyPrivateKey(text, password, m_key, comment, log);
   if (containsAny(utf8, {"-----BEGIN", "---- BEGIN"})) return m_key.loadPem2(true, password, text, log);

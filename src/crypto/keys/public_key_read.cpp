@@ -1,6 +1,7 @@
 // The key holder: telling the forms of key files apart, and finding the kind of key in DER, XML and JSON.
 #include "core/log/refuse.h"
 #include "core/object/ref.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
@@ -37,7 +38,8 @@ bool _qxPublicKey::loadAnyFormat(bool privateKey, const DataBuffer& bytes, LogBa
   clear();
   XBurnAfterUsing text;
   XString comment;
-  text.setFromUtf8N(bytes.view().data(), bytes.getSize());
+  const std::string_view unmarked = withoutUtf8Mark(bytes.view());
+  text.setFromUtf8N(unmarked.data(), unmarked.size());
   const StringBuffer& utf8 = text.getUtf8Sb();
   if (looksLikePem(utf8)) return loadPem(privateKey, text, log);
   if (looksLikeXml(utf8)) return loadAnyXml(utf8, log);

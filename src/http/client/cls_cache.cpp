@@ -8,6 +8,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
+#include "core/string/text_view.h"
 #include "crypto/hash/hash_registry.h"
 #include "io/dir_walk.h"
 #include "io/whole_file.h"
@@ -175,7 +176,7 @@ bool ClsCache::FetchText(const XString& key, XString& out) {
   MethodFrame frame(*this, "FetchText");
   Item item;
   if (!fetchItem(key.view(), item, frame.log)) return false;
-  const string_view text = item.bytes.view();
+  const string_view text = withoutUtf8Mark(item.bytes.view());
   return frame.done(out.setFromUtf8N(text.data(), std::min(text.find('\0'), text.size())));
 }
 

@@ -7,7 +7,6 @@
 #include "crypto/keys/cls_private_key.h"
 #include "net/socket/dns_cache.h"
 #include "text/date_parser.h"
-#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -212,8 +211,7 @@ void ClsHttp::get_LastHeader(XString& out) {
 
 void ClsHttp::get_LastResponseHeader(XString& out) {
   StringBuffer text;
-  LogNull quiet;
-  m_lastResult.m_responseHeader.getFieldsText(text, CodePage::utf8, quiet);
+  m_lastResult.m_responseHeader.getFieldsText(text);
   out.takeUtf8Sb(text);
 }
 

@@ -9,7 +9,6 @@
 #include "http/message/url_object.h"
 #include "text/content_coding.h"
 #include "text/date_parser.h"
-#include "text/encoding_convert.h"
 #include "text/encoding_mode.h"
 
 namespace tolvane {
@@ -130,8 +129,8 @@ bool ClsHttpResponse::SaveBodyText(bool crlf, const XString& path) {
 
 // ---- The header ----
 
-void ClsHttpResponse::appendHeader(StringBuffer& out, LogBase& log) {
-  m_result.m_responseHeader.getFieldsText(out, CodePage::utf8, log);
+void ClsHttpResponse::appendHeader(StringBuffer& out) {
+  m_result.m_responseHeader.getFieldsText(out);
   out.toCRLF();
   if (!out.endsWith("\r\n")) out.appendCRLF();
 }
@@ -140,7 +139,7 @@ void ClsHttpResponse::get_Header(XString& out) {
   MethodFrame frame(*this, "Header");
   frame.quiet();
   StringBuffer text;
-  appendHeader(text, frame.log);
+  appendHeader(text);
   out.takeUtf8Sb(text);
 }
 
@@ -148,7 +147,7 @@ void ClsHttpResponse::get_FullMime(XString& out) {
   MethodFrame frame(*this, "get_FullMime");
   frame.quiet();
   StringBuffer text, body;
-  appendHeader(text, frame.log);
+  appendHeader(text);
   text.appendCRLF();
   getText(body, frame.log);
   text.appendSb(body);

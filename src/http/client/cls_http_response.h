@@ -97,7 +97,7 @@ class ClsHttpResponse : public ClsBase {
 
  private:
   void getText(StringBuffer& out, LogBase& log);
-  void appendHeader(StringBuffer& out, LogBase& log);
+  void appendHeader(StringBuffer& out);
   bool getOfCookie(int32_t index, std::string_view (*part)(const _qxCookie&), XString& out);
   const _qxCookieJar& cookies(LogBase& log);
 

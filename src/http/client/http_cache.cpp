@@ -10,7 +10,6 @@
 #include "http/client/cls_cache.h"
 #include "http/client/http_control.h"
 #include "http/message/response_header.h"
-#include "text/encoding_convert.h"
 
 namespace tolvane {
 namespace {
@@ -206,7 +205,7 @@ void updateCache(string_view url, HttpControl& options, const HttpResponseHeader
   expires.logTime(log, "NewExpireTime");
   StringBuffer etag, text;
   header.getFieldValue("ETag", etag);
-  header.getHeaderText(text, CodePage::utf8, log);
+  header.getHeaderText(text);
   removeCookies(text);
   if (!variant.empty()) text.append(std::string(kVariedBy) + variant + "\r\n");
   DataBuffer item;

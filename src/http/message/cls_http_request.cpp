@@ -152,7 +152,7 @@ void ClsHttpRequest::RemoveAllParams() {
 bool ClsHttpRequest::GetParam(const XString& name, XString& out) {
   MethodFrame frame(*this, "GetParam");
   StringBuffer value;
-  return frame.done(m_request.m_data.getParam(name.view(), value, frame.log) && out.takeUtf8Sb(value));
+  return frame.done(m_request.m_data.getParam(name.view(), value, frame.log) && out.setFromSbUtf8(value));
 }
 
 bool ClsHttpRequest::GetParamName(int32_t index, XString& out) {
@@ -164,7 +164,7 @@ bool ClsHttpRequest::GetParamName(int32_t index, XString& out) {
 bool ClsHttpRequest::GetParamValue(int32_t index, XString& out) {
   MethodFrame frame(*this, "GetParamValue");
   StringBuffer value;
-  return frame.done(m_request.m_data.getParamValue(index, value, frame.log) && out.takeUtf8Sb(value));
+  return frame.done(m_request.m_data.getParamValue(index, value, frame.log) && out.setFromSbUtf8(value));
 }
 
 bool ClsHttpRequest::GetUrlEncodedParams(XString& out) {

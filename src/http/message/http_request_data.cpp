@@ -33,7 +33,7 @@ class CharsetText {
     LogNull quiet;
     m_converted.clear();
     EncodingConvert converter;
-    converter.writeReferences();
+    converter.writeReferences();  // for letters that the charset lacks
     converter.EncConvert(CodePage::utf8, m_codePage, utf8.data(), utf8.size(), m_converted, quiet).anyway();
     return m_converted.view();
   }

@@ -194,21 +194,16 @@ void HttpResponseHeader::restoreBytes(std::string& text) const {
   text = bytes.view();
 }
 
-void HttpResponseHeader::getHeaderText(StringBuffer& out, int codePage, LogBase& log) const {
+void HttpResponseHeader::getHeaderText(StringBuffer& out) const {
   const Guard guard(m_lock);
-  StringBuffer text(m_statusLine);
-  text.appendCRLF();
-  appendFields(text);
-  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log).anyway();
-  out.appendSb(text);
+  out.append(m_statusLine);
+  out.appendCRLF();
+  appendFields(out);
 }
 
-void HttpResponseHeader::getFieldsText(StringBuffer& out, int codePage, LogBase& log) const {
+void HttpResponseHeader::getFieldsText(StringBuffer& out) const {
   const Guard guard(m_lock);
-  StringBuffer text;
-  appendFields(text);
-  if (codePage != CodePage::utf8) text.convertEncoding(CodePage::utf8, codePage, log).anyway();
-  out.appendSb(text);
+  appendFields(out);
 }
 
 void HttpResponseHeader::appendFields(StringBuffer& out) const {

@@ -49,8 +49,8 @@ class HttpResponseHeader {
   void restoreBytes(std::string& text) const;
 
   // These append lines that end in CR LF, without an empty one at the end.
-  void getHeaderText(StringBuffer& out, int codePage, LogBase& log) const;
-  void getFieldsText(StringBuffer& out, int codePage, LogBase& log) const;
+  void getHeaderText(StringBuffer& out) const;
+  void getFieldsText(StringBuffer& out) const;
 
   // The cookies that the response sets, in their order. Those without a domain get the default one, or are left out
   // when there is none.

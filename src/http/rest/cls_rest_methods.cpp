@@ -287,10 +287,8 @@ const HttpResponseHeader* ClsRest::lastHeader() const { return m_statusCode < 0 
 
 void ClsRest::get_ResponseHeader(XString& out) {
   const CritSecExitor lock(this);
-  constexpr int kUtf8 = 65001;
   StringBuffer text;
-  LogNull noLog;
-  if (const HttpResponseHeader* const header = lastHeader()) header->getFieldsText(text, kUtf8, noLog);
+  if (const HttpResponseHeader* const header = lastHeader()) header->getFieldsText(text);
   out.setFromSbUtf8(text);
 }
 

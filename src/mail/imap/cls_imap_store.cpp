@@ -375,7 +375,7 @@ bool ClsImap::AppendMimeWithFlagsSb(const XString& mailbox, ClsStringBuilder* mi
   if (!checkMagic(mime)) return false;
   XString text;
   mime->GetAsString(text);
-  return appendMimeTakingDate("AppendMimeWithFlagsSb", mailbox, text.view(),
+  return appendMimeTakingDate("AppendMimeWithFlagsSb", mailbox, withoutUtf8Mark(text.view()),
                               {.seen = seen, .flagged = flagged, .answered = answered, .draft = draft}, events);
 }
 

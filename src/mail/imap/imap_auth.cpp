@@ -203,6 +203,7 @@ bool _qxImap::authenticateCramMd5(const XString& login, XString& password, Strin
     return notImplemented("CRAM-MD5", exchange.line(), log);
   }
   DataBuffer challenge;
+  // The server refuses an answer to half of it.
   challenge.appendEncoded(std::string(exchange.challenge()).c_str(), "base64").anyway();
   StringBuffer text;
   cramMd5Response(login.view(), secret.view(), challenge, text);
@@ -228,7 +229,7 @@ bool _qxImap::authenticateDigestMd5(const XString& login, XString& password, Str
   }
   bool answered = exchange.answer(text.view(), "(Sending DIGEST-MD5 response)");
   if (answered && exchange.isChallenge()) {
-    // Now the server proves that it knows the password too.
+    // Now the server proves that it knows the password too. Half of the proof is none.
     DataBuffer proof;
     proof.appendEncoded(std::string(exchange.challenge()).c_str(), "base64").anyway();
     const std::string rspauth = "rspauth=" + std::string(expected.view());

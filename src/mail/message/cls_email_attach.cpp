@@ -75,7 +75,7 @@ bool giveText(DataBuffer& utf8, bool crlf, XString& out) {
   StringBuffer text;
   text.takeDataBuffer(utf8);
   if (crlf) text.toCRLF();
-  return out.setFromUtf8N(text.getString(), text.getSize());
+  return out.takeUtf8Sb(text);
 }
 
 constexpr char kAttachments[] = "attachments", kRelatedItems[] = "related items";

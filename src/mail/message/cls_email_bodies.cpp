@@ -272,7 +272,7 @@ bool ClsEmail::GetNthTextPartOfType(int32_t index, const XString& contentType, b
     const Email2* const part = partAt(partsOfType(contentType, inlineOnly, excludeAttachments), index);
     DataBuffer text;
     if (part) part->getText(text, log);
-    return part && out.setFromUtf8N(text.view().data(), text.getSize());
+    return part && out.takeUtf8Db(text);
   });
 }
 int32_t ClsEmail::GetNumPartsOfType(const XString& contentType, bool inlineOnly, bool excludeAttachments) {

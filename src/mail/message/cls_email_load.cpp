@@ -177,7 +177,8 @@ bool ClsEmail::SetFromMimeText(const XString& mime) {
 bool ClsEmail::SetFromMimeSb(ClsStringBuilder* mime) {
   return load("SetFromMimeSb", [&](LogBase& log) {
     XString text;
-    return checkObjectArg(mime, log) && mime->GetAsString(text) && setFromMimeText2(text.view(), log);
+    return checkObjectArg(mime, log) && mime->GetAsString(text) &&
+           setFromMimeText2(withoutUtf8Mark(text.view()), log);
   });
 }
 bool ClsEmail::SetFromMimeBytes(const DataBuffer& mime) {

@@ -301,7 +301,7 @@ void Mhtml::saveForDebugging(const std::string& path, string_view html, uint32_t
   DataBuffer bytes;
   EncodingConvert()
       .EncConvert(codePage ? CodePage::utf8 : 0, codePage, html.data(), html.size(), bytes, m_log)
-      .anyway();
+      .anyway();  // the file is only for people to look at
   FileSys::writeFileDb(path.c_str(), bytes, &m_log);
 }
 

@@ -85,7 +85,7 @@ void decodePemOfMessage(DataBuffer& data, LogBase& log) {
   text.replaceFirstOccurrence("-----BEGIN PKCS7-----", "");
   text.replaceFirstOccurrence("-----END PKCS7-----", "");
   data.clear();
-  data.appendEncoded(text.getString(), "base64").anyway();
+  data.appendEncoded(text.getString(), "base64").anyway();  // half a message is refused when it is read
   log.LogDataUint32("NumBytesAfterBase64Decoding", data.getSize());
 }
 
@@ -176,7 +176,7 @@ bool ClsMime::GetBodyDecoded(XString& out) {
   PartFrame frame(*this, "GetBodyDecoded");
   frame.log.LogData("contentType", frame.part.getContentType());
   if (!frame.part.typeBeginsWith("text/")) {
-    const std::string_view body = frame.part.getBodyRef().view();
+    const std::string_view body = withoutUtf8Mark(frame.part.getBodyRef().view());
     return frame.done(out.setFromUtf8N(body.data(), body.size()));
   }
   DataBuffer text;

@@ -33,8 +33,9 @@ std::string withMadeHeader(std::string_view text, LogBase& log) {
 // ---- Loading ----
 
 bool ClsMime::loadMimeX(const XString& text, LogBase& log) {
-  const std::string made = withMadeHeader(text.view(), log);
-  const std::string_view mime = made.empty() ? text.view() : made;
+  const std::string_view given = withoutUtf8Mark(text.view());
+  const std::string made = withMadeHeader(given, log);
+  const std::string_view mime = made.empty() ? given : made;
   MimeMessage2& root = replaceTree();
   m_heapBytes = 2 * int64_t(mime.size());  // as it came, and decoded
   return root.loadMimeComplete(mime, true, StringBuffer(), !is7bit(mime.data(), mime.size()), log);

@@ -227,7 +227,7 @@ void MimeMessage2::Parser::parseBody(MimeMessage2& part, const Text& body) {
     EncodingConvert()
         .EncConvert(CodePage::utf8, part.m_header.m_codePage ? part.m_header.m_codePage : 1252, boundary.data(),
                     boundary.size(), original, m_log)
-        .anyway();
+        .anyway();  // with a letter less it is not found
     if (cutIntoParts(part, body, original.view())) {
       StringBuffer ascii;
       generateMimeBoundary(ascii);

@@ -273,7 +273,8 @@ bool ClsJwe::LoadJwe(const XString& text) {
 bool ClsJwe::LoadJweSb(ClsStringBuilder* text) {
   MethodFrame frame(*this, "LoadJweSb");
   XString copy;
-  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) && load(copy.view(), frame.log));
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
+                    load(withoutUtf8Mark(copy.view()), frame.log));
 }
 
 bool ClsJwe::load(std::string_view text, LogBase& log) {

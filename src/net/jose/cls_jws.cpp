@@ -252,7 +252,8 @@ bool ClsJws::LoadJws(const XString& text) {
 bool ClsJws::LoadJwsSb(ClsStringBuilder* text) {
   MethodFrame frame(*this, "LoadJwsSb");
   XString copy;
-  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) && load(copy.view(), frame.log));
+  return frame.done(checkObjectArg(text, frame.log) && text->GetAsString(copy) &&
+                    load(withoutUtf8Mark(copy.view()), frame.log));
 }
 
 bool ClsJws::load(std::string_view text, LogBase& log) {

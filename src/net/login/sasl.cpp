@@ -25,7 +25,7 @@ bool digestMd5_calc(std::string_view user, std::string_view password, std::strin
   response.clear();
   expectedRspauth.clear();
   DataBuffer decoded;
-  decoded.appendEncoded(std::string(challenge).c_str(), "base64").anyway();
+  decoded.appendEncoded(std::string(challenge).c_str(), "base64").anyway();  // an answer to half of it is refused
   const AuthParams params(decoded.view());
   if (log.m_verboseLogging) {
     for (const AuthParams::Param& param : params.m_params) {

@@ -3,6 +3,7 @@
 #include "core/classes/cls_bin_data.h"
 #include "core/classes/cls_string_builder.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "xml/signature/sig_value.h"
 #include "xml/signature/xades.h"
@@ -26,7 +27,7 @@ std::string_view behindDeclaration(std::string_view xml) {
 
 std::string textOf(ClsStringBuilder& builder) {
   std::string copy;
-  builder.withText([&](const XString& text) { copy = text.view(); });
+  builder.withText([&](const XString& text) { copy = withoutUtf8Mark(text.view()); });
   return copy;
 }
 

@@ -15,7 +15,7 @@ test('values are converted as JavaScript converts them', () => {
     assert.strictEqual(roundTrip(text), text);
   }
   for (const [value, text] of [[null, 'null'], [undefined, 'undefined'], [1.5, '1.5'], [{ toString: () => 'mine' }, 'mine'],
-    ['\uFEFFmark', 'mark'], ['whole\0text', 'whole\0text'], ['lone \uD800 half', 'lone \uFFFD half']]) {
+    ['\uFEFFmark', '\uFEFFmark'], ['whole\0text', 'whole\0text'], ['lone \uD800 half', 'lone \uFFFD half']]) {
     assert.strictEqual(roundTrip(value), text);
   }
   for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 31, -(2 ** 31)], [2 ** 32 - 0.5, -1]]) {

@@ -1,6 +1,6 @@
 'use strict';
-// A NUL character in a text: data goes through whole, in both directions. Whatever names or selects something is refused,
-// since the system, or a peer, would read another name.
+// A NUL character in a text, or a U+FEFF in front: data goes through whole. Whatever names or selects something may hold no
+// NUL, since the system, or a peer, would read another name.
 const assert = require('node:assert');
 const { createHash } = require('node:crypto');
 const fs = require('node:fs');
@@ -40,6 +40,28 @@ test('a signature covers what follows a NUL', () => {
   assert.ok(!rsa.VerifyStringENC('amount=10\0', 'sha256', signature));
   const long = 'x'.repeat(2000);
   assert.ok(!rsa.VerifyStringENC(`${long}\0`, 'sha256', must(rsa, 'SignStringENC', long, 'sha256')));
+});
+
+test('a U+FEFF in front is a letter of data, and nothing in front of a document or a name', () => {
+  const text = '\uFEFFGrüße', cases = [];
+  for (const [charset, bytes] of [['utf-8', Buffer.from(text)], ['utf-16', Buffer.from(text, 'utf16le')]]) {
+    const crypt = Object.assign(new m.Crypt2(), { HashAlgorithm: 'sha256', EncodingMode: 'hex', Charset: charset });
+    const data = new m.BinData();
+    must(data, 'AppendString', text, charset);
+    cases.push([data.GetBinary(), bytes], [crypt.HashStringENC(text).toLowerCase(), createHash('sha256').update(bytes).digest('hex')]);
+  }
+  const [builder, json, xml, csv] = [new m.StringBuilder(), new m.JsonObject(), new m.Xml(), new m.Csv()];
+  must(builder, 'Append', text);
+  must(builder, 'Append', text);
+  must(json, 'Load', '\uFEFF{"a":1}');
+  must(json, 'UpdateString', 'b', text);
+  must(xml, 'LoadXml', '\uFEFF<a/>');
+  must(xml, 'UpdateAttribute', 'b', text);
+  must(csv, 'LoadFromString', '\uFEFFa,b');
+  must(csv, 'SetCell', 0, 1, text);
+  cases.push([builder.GetAsString(), text + text], [builder.Replace('\uFEFF', '-'), 2], [json.Emit(), `{"a":1,"b":"${text}"}`],
+    [xml.GetAttrValue('b'), text], [csv.SaveToString(), `a,${text}\r\n`], [new m.FileAccess().FileExists(`\uFEFF${dir('mark', '')}`), true]);
+  for (const [found, expected] of cases) assert.deepStrictEqual(found, expected);
 });
 
 test('paths, names, addresses, headers and commands with a NUL fail, and say why', () => {

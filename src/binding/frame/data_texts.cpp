@@ -1,7 +1,8 @@
-#include "binding/frame/nul_texts.h"
+#include "binding/frame/data_texts.h"
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 
 namespace tolvane::binding {
 
@@ -46,15 +47,37 @@ static constexpr Data kData[] = {
     {"ZipEntry", "AppendString ReplaceString"},
 };
 
-bool mayHoldNul(std::string_view className, std::string_view method, int argument) {
-  const auto* const data = std::ranges::find(kData, className, &Data::className);
-  if (data == std::end(kData)) return false;
+// What has no place for a NUL, but each letter of which counts.
+static constexpr Data kTexts[] = {
+    {"Csv", "SetCell:3 SetCellByName:3"},
+    {"Hashtable", "AddStr:2"},
+    {"StringArray", "Append Contains InsertAt:2 Prepend ReplaceAt:2"},
+    {"StringBuilder",
+     "Contains ContentsEqual EndsWith Prepend Replace Replace:2 ReplaceAfterFinal:2 ReplaceAllBetween:3 ReplaceBetween:3 "
+     "ReplaceBetween:4 ReplaceFirst ReplaceFirst:2 SetNth:2 StartsWith"},
+    {"StringTable", "Append"},
+    {"Xml",
+     "AddAttribute:2 AddOrUpdateAttribute:2 AppendToContent NewChild:2 NewChild2:2 NewChildAfter:3 NewChildBefore:3 "
+     "UpdateAt:3 UpdateAttrAt:4 UpdateAttribute:2 UpdateChildContent:2"},
+};
+
+static bool isListed(std::span<const Data> list, std::string_view className, std::string_view method, int argument) {
+  const auto data = std::ranges::find(list, className, &Data::className);
+  if (data == list.end()) return false;
   if (method.ends_with("Async")) method.remove_suffix(5);
   return std::ranges::any_of(data->methods | std::views::split(' '), [&](auto&& part) {
     const std::string_view entry(part.begin(), part.end());
     const size_t colon = std::min(entry.find(':'), entry.size());
     return entry.substr(0, colon) == method && argument == (colon < entry.size() ? entry[colon + 1] - '0' : 1);
   });
+}
+
+bool mayHoldNul(std::string_view className, std::string_view method, int argument) {
+  return isListed(kData, className, method, argument);
+}
+
+bool mayBeginWithMark(std::string_view className, std::string_view method, int argument) {
+  return isListed(kData, className, method, argument) || isListed(kTexts, className, method, argument);
 }
 
 }  // namespace tolvane::binding
