@@ -66,7 +66,7 @@ FUZZ(http_response, const uint8_t* data, size_t size) {
   result.getRedirectUrl("http://h.test/a/b?c", location, url, log);
   result.m_responseHeader.getProxyAuthMethod(url);
   result.m_responseHeader.getCharset(url);
-  result.m_responseHeader.getHeaderText(url, 28591, log);
+  result.m_responseHeader.getHeaderText(url);
   maskSecrets(text);
 
   HttpControl options;
