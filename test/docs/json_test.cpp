@@ -36,13 +36,13 @@ TEST(Json, TextFromPeersMustHoldAnObject) {
   EXPECT_EQ(text.view(), "e30");
 }
 
-TEST(Json, AFailedWriteLeavesTheOutputAsItWas) {
+TEST(Json, WhatIsWholeOfACutTextIsWrittenBehindTheOutput) {
   LogNull log;
   const Json json;
   StringBuffer out("before");
   ASSERT_FALSE(json->loadJson(R"({"a":1,"b":"cut)", log));
-  EXPECT_FALSE(json->emitToSb(out, log));
-  EXPECT_STREQ(out.getString(), "before");
+  EXPECT_TRUE(json->emitToSb(out, log));
+  EXPECT_STREQ(out.getString(), R"(before{"a":1})");
 }
 
 TEST(Json, TheLogKeepsItsDataAndGivesCopies) {
