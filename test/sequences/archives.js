@@ -2,11 +2,10 @@
 // One Zip archive that a script goes on changing, writing and opening. It holds what was put into it, and so does its file,
 // as an independent reader sees it.
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
 const zlib = require('node:zlib');
 const tolvane = require('../..');
-const { literal } = require('./machine');
+const { literal, openFolder } = require('./machine');
 
 const names = ['a.txt', 'b.txt', 'sub/c.txt', 'größe.txt', 'sub/日本.bin', 'e'];
 const contents = { short: Buffer.from('short'), empty: Buffer.alloc(0), text: Buffer.from('a line of text\n'.repeat(3000)),
@@ -96,10 +95,7 @@ const steps = {
 
 module.exports = {
   steps,
-  async open() {
-    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
-    return { folder, close: () => fs.rmSync(folder, { recursive: true }) };
-  },
+  open: openFolder,
   async begin({ folder }) {
     const z = new tolvane.Zip(), file = path.join(folder, 'one.zip');
     fs.rmSync(file, { force: true });

@@ -1,9 +1,9 @@
 'use strict';
 // One FileAccess that opens two files in turn, reads, writes and seeks, beside a model of both.
 const fs = require('node:fs');
-const os = require('node:os');
 const path = require('node:path');
 const tolvane = require('../..');
+const { openFolder } = require('./machine');
 
 const isOpen = (view) => view.mode !== null;
 const canRead = (view) => view.mode === 'r' || view.mode === 'rw';
@@ -89,10 +89,7 @@ const steps = {
 
 module.exports = {
   steps,
-  async open() {
-    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
-    return { folder, close: () => fs.rmSync(folder, { recursive: true }) };
-  },
+  open: openFolder,
   async begin({ folder }) {
     const files = { one: path.join(folder, 'one'), two: path.join(folder, 'two') };
     const data = { one: Buffer.from('0123456789'.repeat(9)), two: Buffer.from('grüße\n'.repeat(500)) };

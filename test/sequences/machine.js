@@ -25,6 +25,9 @@
 // the first field that differs, so each is told once, shortened to the steps that it needs.
 //
 // What is meant so is a condition on the step (`when`), never a filter on the findings.
+const fs = require('node:fs');
+const os = require('node:os');
+const path = require('node:path');
 
 class Random {
   constructor(seed) { this.state = seed >>> 0; }
@@ -117,4 +120,10 @@ async function search(subject, seed, enough, tell) {
   return known.size;
 }
 
-module.exports = { Random, literal, evaluate, play, search };
+// The world of a subject that needs nothing but a folder.
+async function openFolder() {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tolvane-sequences-'));
+  return { folder, close: () => fs.rmSync(folder, { recursive: true }) };
+}
+
+module.exports = { Random, literal, evaluate, openFolder, play, search };
