@@ -1721,6 +1721,8 @@ export class Ecc extends LoggingObject {
  *   that stayed. Only what came encrypted, or inside a signature, is written as it reads; `Imap.AppendMail` keeps
  *   that too.
  * - A load puts `Charset` back. What says how to save and to send, such as `SendEncrypted`, stays as it was set.
+ * - While attachments or the text are still on the server, `GetMimeBinary`, `GetMimeBd` and `SaveEml` fail: nobody
+ *   could tell from the bytes that something is missing. `GetMime` gives what is here.
  * - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan`
  *   where bounces go. `GetMimeBinary` has none, and only `SaveEml` and `Imap.AppendMail` name hidden recipients.
  */
@@ -5464,7 +5466,7 @@ export class Mailboxes extends TolvaneObject {
   readonly Count: number;
   /** The flags of a mailbox, with commas between them. */
   GetFlags(index: number): string | null;
-  /** The index of a mailbox by its name; -1 when there is none. */
+  /** The index of a mailbox by its exact name (`inbox` finds INBOX); -1 when there is none. */
   GetMailboxIndex(name: string): number;
   /** The name of a mailbox by its index. */
   GetName(index: number): string | null;

@@ -1,9 +1,11 @@
 #include "mail/imap/cls_mailboxes.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
 #include "core/call/light_frame.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 
@@ -75,12 +77,12 @@ bool ClsMailboxes::IsSelectable(int32_t index) {
 
 int32_t ClsMailboxes::GetMailboxIndex(const XString& name) {
   const LightFrame frame(*this, "GetMailboxIndex");
-  int32_t similar = -1;
-  for (size_t i = 0; i < m_mailboxes.size(); ++i) {
-    if (name.view() == m_mailboxes[i]->name) return int32_t(i);
-    if (similar < 0 && name.equalsIgnoreCaseUtf8(m_mailboxes[i]->name.c_str())) similar = int32_t(i);
-  }
-  return similar;
+  // Only INBOX is the same in any letter case.
+  const bool isInbox = sameNoCase(name.view(), "INBOX");
+  const auto found = std::ranges::find_if(m_mailboxes, [&](const auto& mailbox) {
+    return name.view() == mailbox->name || (isInbox && sameNoCase(mailbox->name, "INBOX"));
+  });
+  return found == m_mailboxes.end() ? -1 : int32_t(found - m_mailboxes.begin());
 }
 
 }  // namespace tolvane

@@ -39,7 +39,7 @@ class ClsMailboxes : public ClsBase {
   bool IsMarked(int32_t index);
   /// Whether a mailbox can be selected.
   bool IsSelectable(int32_t index);
-  /// The index of a mailbox by its name; -1 when there is none.
+  /// The index of a mailbox by its exact name (`inbox` finds INBOX); -1 when there is none.
   int32_t GetMailboxIndex(const XString& name);
 
   void appendMailbox(std::unique_ptr<ImapMailbox> mailbox);  // takes the lock

@@ -37,6 +37,8 @@ class StringPair;
 /// - What was loaded is written byte for byte until it is changed, signatures included, and of a changed e-mail all that
 ///   stayed. Only what came encrypted, or inside a signature, is written as it reads; `Imap.AppendMail` keeps that too.
 /// - A load puts `Charset` back. What says how to save and to send, such as `SendEncrypted`, stays as it was set.
+/// - While attachments or the text are still on the server, `GetMimeBinary`, `GetMimeBd` and `SaveEml` fail: nobody could
+///   tell from the bytes that something is missing. `GetMime` gives what is here.
 /// - `GetMime` and `SaveEml` carry fields of the module's own, whose names begin with `QXX-`: they tell `MailMan` where
 ///   bounces go. `GetMimeBinary` has none, and only `SaveEml` and `Imap.AppendMail` name hidden recipients.
 class ClsEmail : public ClsBase, public SystemCertsHolder {

@@ -239,16 +239,16 @@ bool ClsEmail::GetMimeSb(ClsStringBuilder* out) {
 }
 
 bool ClsEmail::GetMimeBd(ClsBinData* out) {
-  return run("GetMimeBd", [=](Email2& email, LogBase& log) {
+  return run("GetMimeBd", [=, this](Email2& email, LogBase& log) {
     DataBuffer mime;
-    return checkObjectArg(out, log) && email.assembleMimeBodyDb(mime, MailForm::Message, log) &&
+    return checkObjectArg(out, log) && !refusePart(log) && email.assembleMimeBodyDb(mime, MailForm::Message, log) &&
            (out->get_NumBytes() ? out->AppendBinary(mime) : out->takeBytes(mime));
   });
 }
 bool ClsEmail::GetMimeBinary(DataBuffer& out) {
   return runQuietly("GetMimeBinary", [&](Email2& email, LogBase& log) {
     out.clear();
-    return email.assembleMimeBodyDb(out, MailForm::Message, log);
+    return !refusePart(log) && email.assembleMimeBodyDb(out, MailForm::Message, log);
   });
 }
 

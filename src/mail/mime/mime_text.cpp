@@ -30,6 +30,11 @@ void appendEscape(uint8_t byte, DataBuffer& out) {
 }
 uint8_t escapedByte(string_view text) { return uint8_t((text[1] & 3) << 6 | (text[2] & 0x3F)); }
 
+struct PartCharset {
+  string_view name;  // as its header has it
+  uint32_t codePage = 0;
+};
+
 // Calls `use` for each part, from its header to the boundary behind it, with the charset that it names. All that decides
 // is ASCII, so that a message and its text fall into the same parts.
 template <class Use>
@@ -69,7 +74,8 @@ bool forParts(string_view message, Use use) {
       fields.loadMimeHeaderText(header, quiet);
       fields.getFieldAttribute("Content-Type", "charset", charset);
     }
-    if (!use(part, uint32_t(charset.isEmpty() ? 0 : codePageFromName(charset.getString())))) return false;
+    const uint32_t codePage = charset.isEmpty() ? 0 : uint32_t(codePageFromName(charset.getString()));
+    if (!use(part, PartCharset{charset.view(), codePage})) return false;
   }
   return true;
 }
@@ -83,6 +89,14 @@ bool convert(string_view text, uint32_t from, uint32_t to, DataBuffer& out) {
   LogNull quiet;
   EncodingConvert converter;
   return converter.EncConvert(from, to, text.data(), text.size(), out, quiet) && !converter.hasUnconvertible();
+}
+
+// A part with letters that its charset lacks: they arrive, and the header says how they are written.
+bool appendAsUtf8(string_view part, string_view charsetName, DataBuffer& out) {
+  const size_t type = beginsNoCase(part, "Content-Type:") ? 0 : findNoCase(part, "\nContent-Type:");
+  const size_t name = findNoCase(part, charsetName, findNoCase(part, "charset", type));
+  if (name == part.npos) return out.append(part);
+  return out.append(part.substr(0, name)) && out.append("utf-8") && out.append(part.substr(name + charsetName.size()));
 }
 
 // Also when it passes through UTF-16, as texts of scripts do.
@@ -118,12 +132,12 @@ bool textToMime(string_view text, DataBuffer& out) {
   out.clear();
   if (is7bit(text.data(), text.size())) return out.append(text);
   if (!standsForBytes(text)) {
-    return forParts(text, [&](string_view part, uint32_t codePage) {
+    return forParts(text, [&](string_view part, const PartCharset& charset) {
+      if (!isPlainCharset(charset.codePage) || charset.codePage == CodePage::utf8) return out.append(part);
       const uint32_t before = out.getSize();
-      if (isPlainCharset(codePage) && codePage != CodePage::utf8 && convert(part, CodePage::utf8, codePage, out))
-        return true;
+      if (convert(part, CodePage::utf8, charset.codePage, out)) return true;
       out.shorten(out.getSize() - before);
-      return out.append(part);
+      return appendAsUtf8(part, charset.name, out);
     });
   }
   while (!text.empty()) {
@@ -142,8 +156,9 @@ bool textToMime(string_view text, DataBuffer& out) {
 bool mimeToText(DataBuffer& mime, XString& out) {
   if (mime.is7bit()) return out.takeUtf8Db(mime);
   DataBuffer text;
-  const bool isReadable = forParts(mime.view(), [&](string_view part, uint32_t codePage) {
-    if (isPlainCharset(codePage) && codePage != CodePage::utf8) return convert(part, codePage, CodePage::utf8, text);
+  const bool isReadable = forParts(mime.view(), [&](string_view part, const PartCharset& charset) {
+    if (isPlainCharset(charset.codePage) && charset.codePage != CodePage::utf8)
+      return convert(part, charset.codePage, CodePage::utf8, text);
     return isText(part) && text.append(part);
   });
   if (isReadable && isExact(text, mime)) return out.takeUtf8Db(text);

@@ -13,8 +13,8 @@ class XString;
 
 bool mimeToText(DataBuffer& mime, XString& out);  // takes the bytes; replaces what out holds
 bool standsForBytes(std::string_view text);       // holds such characters
-// Replaces what out holds. Text that a script has written itself leaves in the charset that it names, if that has all
-// of its letters, else as UTF-8.
+// Replaces what out holds. Text that a script has written itself leaves in the charset that it names; a part with letters
+// which that lacks becomes UTF-8, and says so.
 bool textToMime(std::string_view text, DataBuffer& out);
 
 }  // namespace tolvane

@@ -126,6 +126,16 @@ test('no reply answers another command than its own', async (t) => {
   }
 });
 
+test('a message that a script wrote as text arrives with all of its letters', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', content]), mailman = sender(peer);
+  const type = (charset) => `content-type: text/plain; charset=${charset}\r\n\r\n`;
+  for (const text of ['Grüße', '日本語']) must(mailman, 'SendMime', 'joe@a.test', 'al@b.test', `X: ISO-8859-1\r\n${type('"ISO-8859-1"')}${text}`);
+  must(mailman, 'CloseSmtpConnection');
+  const heard = await peer.heard();
+  assert.ok(heard.includes(`${type('"ISO-8859-1"')}Gr\xfc\xdfe\r\n`));
+  assert.ok(heard.includes(`X: ISO-8859-1\r\n${type('"utf-8"')}${Buffer.from('日本語').toString('latin1')}\r\n`));
+});
+
 test('a session serves as long as it belongs to the settings', async (t) => {
   const peer = await playServer(t, ...Array(7).fill(['220 hi\r\n', content]));
   const mailman = sender(peer, { SmtpUsername: 'joe' });

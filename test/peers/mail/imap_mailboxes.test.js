@@ -33,7 +33,9 @@ for (const [layout, separator] of [['sdbox', '/'], ['maildir', '.']]) {
     must(imap, 'CreateMailbox', `Archive${separator}2019`);
     const list = must(imap, 'ListMailboxes', '', '*');
     assert.deepStrictEqual(names(list), ['Archive', `Archive${separator}2019`, 'INBOX', ...odd].sort());
-    const archive = list.GetMailboxIndex('archive');
+    assert.deepStrictEqual(['archive', 'none'].map((name) => list.GetMailboxIndex(name)), [-1, -1]);
+    assert.strictEqual(list.GetMailboxIndex('inbox'), list.GetMailboxIndex('INBOX'));
+    const archive = list.GetMailboxIndex('Archive');
     assert.deepStrictEqual([list.IsSelectable(archive), list.HasInferiors(archive), list.HasFlag(archive, '\\noselect')], [false, true, true]);
     for (const index of [-1, list.Count]) {
       assert.deepStrictEqual([list.GetName(index), list.GetNumFlags(index), list.IsSelectable(index)], [null, 0, false]);

@@ -216,6 +216,7 @@ test('an e-mail acts on its own message, whatever became of the others', { skip 
   imap.AutoDownloadAttachments = false;
   const left = all(must(imap, 'FetchSequence', 1, 2));
   assert.deepStrictEqual(left.map((email) => email.Subject), ['2', '5']);
+  assert.strictEqual(left[0].GetMimeBinary().length, 0); // which would lack its file
 
   must(imap, 'SelectMailbox', 'Orders');
   for (const call of ['SetMailFlag', 'RefetchMailFlags', 'FetchAttachmentBytes']) {
