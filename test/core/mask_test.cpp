@@ -24,7 +24,7 @@ TEST(Mask, TextsOfRequests) {
        "x-amz-security-token:***\nx-amz-server-side-encryption-customer-key: ***\nx-amz-date:1"},
       {"X-Api-Key: k\nPRIVATE-TOKEN: t\napikey: k\nX-Keys: 2",
        "X-Api-Key: ***\nPRIVATE-TOKEN: ***\napikey: ***\nX-Keys: 2"},
-      {"http://h/?key=a&token=b&api_key=c&keys=d", "http://h/?key=***&token=***&api_key=***&keys=d"},
+      {"http://h/?key=a&token=b&api_key=c&jwt=d&keys=e", "http://h/?key=***&token=***&api_key=***&jwt=***&keys=e"},
       {"http://h/a?sv=1&sig=a%2Fb http://h/?X-Amz-Date=1&X-Amz-Signature=0f",
        "http://h/a?sv=1&sig=*** http://h/?X-Amz-Date=1&X-Amz-Signature=***"},
       {"user[password]=a&login_password=b&newPassword=c&ctl00$Password=d&u%5Bpassword%5D=e&reset_token=f&passing=g",

@@ -13,6 +13,7 @@ constexpr string_view kMask = "***";
 constexpr string_view kSecretNames[] = {"password", "passwd", "pass", "pwd", "client_secret", "secret", "access_token",
                                         "refresh_token", "auth_token", "id_token", "token", "api_key", "api-key",
                                         "apikey", "key", "auth", "authorization", "assertion", "code", "code_verifier",
+                                        "jwt", "session", "pin",
                                         // These sign URLs, which anybody can use who has them.
                                         "sig", "signature", "X-Amz-Signature", "X-Amz-Security-Token"};
 
@@ -158,6 +159,8 @@ std::string maskSecrets(string_view text) {
   }
   return out;
 }
+
+bool isSecretField(string_view name) { return secretInField(name, "x") == 0; }
 
 std::string maskSecretValue(string_view name, string_view value) {
   name = trimmedView(name);

@@ -16,6 +16,9 @@ namespace tolvane {
 // - the password of a URL.
 std::string maskSecrets(std::string_view text);
 
+// Whether a header field of this name is such a one, as X-Api-Key is.
+bool isSecretField(std::string_view name);
+
 // The value of one header field or one parameter.
 std::string maskSecretValue(std::string_view name, std::string_view value);
 

@@ -88,7 +88,7 @@ void ClsUpload::AddFileReference(const XString& name, const XString& path) {
 
 void ClsUpload::AddCustomHeader(const XString& name, const XString& value) {
   const CritSecExitor lock(this);
-  if (sameNoCase(name.view(), "Content-Length") || sameNoCase(name.view(), "Authorization")) return;
+  if (sameNoCase(name.view(), "Content-Length")) return;
   if (sameNoCase(name.view(), "User-Agent")) {
     m_userAgent.copyFromX(value);
     return;
@@ -121,7 +121,7 @@ void ClsUpload::get_ResponseBody(DataBuffer& out) {
 // ---- The request ----
 
 static void appendLogin(const char* name, const XString& login, const XString& password, StringBuffer& out) {
-  if (login.isEmpty() || password.isEmpty()) return;
+  if (login.isEmpty()) return;
   StringBuffer value;
   getBasicLogin(login.view(), password.view(), value);
   appendHeaderLine(name, value.view(), out);
@@ -146,7 +146,7 @@ void ClsUpload::buildHead(Request& request, LogBase& log) const {
   request.waitsForContinue = m_expect100Continue;
   for (const auto& [name, value] : m_customHeaders) {
     const bool isExpect = sameNoCase(name, "Expect");
-    if (isExpect && m_expect100Continue) continue;
+    if ((isExpect && m_expect100Continue) || (!m_login.isEmpty() && sameNoCase(name, "Authorization"))) continue;
     if (!appendHeaderLine(name, value, head)) log.LogData("notAHeaderName", name.c_str());
     request.waitsForContinue |= isExpect && findNoCase(value, "100-continue") != value.npos;
   }
@@ -351,7 +351,7 @@ bool ClsUpload::readAnswer(HttpReader& reader, bool isInterimExpected, SocketPar
   m_responseBytes = m_responseBody.getSize();
   if (!received) return refuse("Failed to fetch response data.", log);
   if (isInterimExpected) return refuse("Server responded with a failed status for the Continue response.", log);
-  return m_responseStatus == 200 || refuse("Failed because response status code is not 200", log);
+  return m_responseStatus / 100 == 2 || refuse("Failed because of the response status code.", log);
 }
 
 }  // namespace tolvane

@@ -147,14 +147,17 @@ class FieldsToSend {
       : m_fields(&own) {
     const bool dropsLogin = target.isStranger || hasAuthorization;
     const string_view ownCookies = target.isStranger ? string_view() : own.valueOf("Cookie");
-    StringBuffer cookies(stored.view());
-    if (!cookies.isEmpty() && !ownCookies.empty()) cookies.append("; ");
-    cookies.append(ownCookies);
+    StringBuffer cookies(ownCookies);  // of two with one name, servers take the first
+    if (!cookies.isEmpty() && !stored.isEmpty()) cookies.append("; ");
+    cookies.append(stored.view());
     if (!cookies.isEmpty()) appendHeaderLine("Cookie", cookies.view(), m_cookieLine);
     if (own.hasField("Cookie")) edit().removeField("Cookie", true);
     if (dropsLogin && own.hasField("Authorization")) edit().removeField("Authorization", true);
-    if (target.isStranger && !target.viaProxy && own.hasField("Proxy-Authorization"))
-      edit().removeField("Proxy-Authorization", true);
+    for (int i = own.getNumFields(); target.isStranger && i-- > 0;) {
+      const string_view name = own.fieldAt(i)->name().view();
+      const bool isForProxy = target.viaProxy && sameNoCase(name, "Proxy-Authorization");
+      if (isSecretField(name) && !isForProxy) edit().removeField(name, true);
+    }
     m_hasLogin = m_fields->hasField("Authorization");
   }
   MimeHeader& edit() {

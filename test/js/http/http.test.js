@@ -314,6 +314,9 @@ test('cookies are kept for their site and no other', () => {
   const cookieSentTo = (url) => JSON.parse(must(http, 'QuickGetStr', url)).headers.cookie;
   assert.strictEqual(cookieSentTo(site), 'sid=a1');
   assert.strictEqual(cookieSentTo(`http://localhost:${port}/`), undefined);
+  http.SetRequestHeader('Cookie', 'sid=mine');
+  assert.strictEqual(cookieSentTo(site), 'sid=mine; sid=a1'); // of which servers take the first
+  http.SetRequestHeader('Cookie', '');
   const xml = must(http, 'GetCookieXml', '127.0.0.1');
   http.ClearInMemoryCookies();
   assert.deepStrictEqual([cookieSentTo(site), http.GetCookieXml('127.0.0.1')], [undefined, null]);
@@ -421,8 +424,9 @@ test('redirects take no login along to another host', () => {
     assert.strictEqual(loginAt(`${site}/to/${away}`), undefined);
   }
   const careless = client();
-  careless.SetRequestHeader('Proxy-Authorization', 'Basic x');
-  assert.strictEqual(JSON.parse(must(careless, 'QuickGetStr', `${site}/to/${away}`)).headers['proxy-authorization'], undefined);
+  for (const name of ['Proxy-Authorization', 'X-Api-Key', 'X-Other']) careless.SetRequestHeader(name, 'x');
+  const { headers } = JSON.parse(must(careless, 'QuickGetStr', `${site}/to/${away}`));
+  assert.deepStrictEqual([headers['proxy-authorization'], headers['x-api-key'], headers['x-other']], [undefined, undefined, 'x']);
 
   const http = client({ FollowRedirects: false });
   const response = must(http, 'QuickGetObj', `${site}/to/${away}`);

@@ -44,6 +44,16 @@ test('parameters and files arrive, while the caller waits and in the background'
   checkForm(received(later));
 });
 
+test('any answer of success is one, and logins of every kind are sent', async (t) => {
+  for (const [login, own, sent] of [['key', 'Bearer x', `Basic ${Buffer.from('key:').toString('base64')}`], ['', 'Bearer x', 'Bearer x']]) {
+    const peer = await playServer(t, [/--\r\n$/, 'HTTP/1.1 201 Created\r\nContent-Length: 0\r\n\r\n']);
+    const upload = Object.assign(new tolvane.Upload(), { Hostname: '127.0.0.1', Port: peer.port, Login: login });
+    upload.AddCustomHeader('Authorization', own);
+    must(upload, 'BlockingUpload');
+    assert.deepStrictEqual((await peer.heard()).match(/(?<=^Authorization: ).*(?=\r$)/gm), [sent]);
+  }
+});
+
 test('in memory; without anything; with a file that is missing', () => {
   const upload = form({ ProxyDomain: 'proxy.test', Path: 'p' });
   const text = must(upload, 'UploadToMemory').toString('latin1');
