@@ -150,7 +150,7 @@ TEST(RequestHead, StoredCookiesAndTheScriptsOwn) {
   s.request.setPath("/p");
   EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: a=1|");
   s.request.addHeader("Cookie", "own=2", false, quiet);
-  EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: a=1; own=2|");
+  EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: own=2; a=1|");
   EXPECT_EQ(linesOf(s.head({.host = "other.test"}), "Cookie"), "Cookie: own=2|");
   s.options.m_sendCookies = false;
   EXPECT_EQ(linesOf(s.head(), "Cookie"), "Cookie: own=2|");

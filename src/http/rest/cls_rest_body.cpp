@@ -233,7 +233,7 @@ bool ClsRest::sendRequest(string_view verb, const XString& path, Head& head, con
   m_sentWhole = ok;
   if (ok && tellsProgress) monitor->consumeRemaining(log);
   if (ok) return true;
-  if (m_ends) return m_isFullRequest && !waits;  // there is an answer
+  if (m_ends) return m_isFullRequest && m_step == Step::HeaderToCome;  // there is an answer to read
   sp.logSocketResults("sendRequest", log);
   dropConnection(log);  // the server has a part of the request
   return false;

@@ -79,6 +79,9 @@ bool ClsWebSocket::ValidateServerHandshake() {
   MethodFrame frame(*this, "ValidateServerHandshake");
   LogBase& log = frame.log;
   if (!m_rest) return refuse("No REST object has been set.", log);
+  // The next request of that object is an ordinary one, whatever this answer says.
+  for (const char* name : {"Upgrade", "Connection", "Sec-WebSocket-Key", "Sec-WebSocket-Version"})
+    m_rest->addHeader(name, "", false, log);
   constexpr int32_t kSwitchingProtocols = 101;
   if (const int32_t status = m_rest->get_ResponseStatusCode(); status != kSwitchingProtocols) {
     log.LogError("Expected a response status code equal to 101.");
@@ -101,9 +104,6 @@ bool ClsWebSocket::ValidateServerHandshake() {
   if (findNoCase(connection.view(), "upgrade") == string_view::npos)  // a proxy may name more
     return refuse("The server's response has no header field \"Connection: Upgrade\".", log);
   m_connection = m_rest->getConnectionForWebSocket();  // the request may have needed a new one
-  // The next request of that object is an ordinary one.
-  for (const char* name : {"Upgrade", "Connection", "Sec-WebSocket-Key", "Sec-WebSocket-Version"})
-    m_rest->addHeader(name, "", false, log);
   m_numFragmentsSent = 0;
   return frame.done(bool(m_connection));
 }

@@ -227,18 +227,22 @@ test('a request is not sent again with the login of the next one', async (t) => 
 });
 
 test('sees an answer that comes before the whole request was sent', async (t) => {
-  const refuse = (peer) => {
+  const refuse = async (peer) => {
+    await peer.send('HTTP/1.1 100 Continue\r\n\r\n');
     peer.socket.pause(); // and never reads the rest
-    peer.send('HTTP/1.1 413 Too much\r\nContent-Length: 3\r\n\r\nbig');
+    setTimeout(() => peer.send('HTTP/1.1 413 Too much\r\nContent-Length: 3\r\n\r\nbig'), 20);
     return new Promise(() => {});
   };
   const [cert, key] = ['rsa.pem', 'rsa.key'].map((name) => fs.readFileSync(dataFile(`pki/signers/${name}`), 'latin1'));
   const body = 'x'.repeat(3e7);
   for (const tls of [false, true]) {
-    const peer = await playServer(t, [...(tls ? [{ tls: { cert, key } }] : []), /\r\n\r\n/, refuse]);
-    const rest = connect(peer.port, false, tls);
-    assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', body), 'big');
-    assert.strictEqual(rest.ResponseStatusCode, 413);
+    for (const asks of [false, true]) {
+      const peer = await playServer(t, [...(tls ? [{ tls: { cert, key } }] : []), /\r\n\r\n/, refuse]);
+      const rest = connect(peer.port, false, tls);
+      if (asks) rest.AddHeader('Expect', '100-continue');
+      assert.strictEqual(must(rest, 'FullRequestString', 'PUT', '/', body), 'big');
+      assert.strictEqual(rest.ResponseStatusCode, 413);
+    }
     // This one takes no more of the request than the client does of the answer.
     const echoPort = freePort();
     const echo = `require('${tls ? 'https' : 'http'}').createServer(${JSON.stringify({ cert, key })}, (req, res) => req.pipe(res)).listen(${echoPort}, '127.0.0.1')`;

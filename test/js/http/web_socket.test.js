@@ -209,6 +209,18 @@ test('a time-out in the middle of a frame loses nothing', async (t) => {
   assert.strictEqual(socket.GetFrameData(), 'Hello');
 });
 
+test('after a refused handshake the next request is an ordinary one', async (t) => {
+  const peer = await playServer(t, [/Upgrade: websocket\r\n[^]*\r\n\r\n/, 'HTTP/1.1 401 No\r\nContent-Length: 0\r\n\r\n', /\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok']);
+  const rest = new Rest(), socket = new WebSocket();
+  must(rest, 'Connect', '127.0.0.1', peer.port, false, false);
+  must(socket, 'UseConnection', rest);
+  must(socket, 'AddClientHeaders');
+  must(rest, 'FullRequestNoBody', 'GET', '/');
+  assert.strictEqual(socket.ValidateServerHandshake(), false);
+  assert.strictEqual(must(rest, 'FullRequestNoBody', 'GET', '/token'), 'ok');
+  assert.doesNotMatch((await peer.heard()).split('/token')[1], /websocket|upgrade/i);
+});
+
 test('a handshake is checked', async (t) => {
   const cases = [
     ['101 X', '200 OK', /code equal to 101/],
