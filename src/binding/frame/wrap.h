@@ -88,6 +88,12 @@ constexpr bool hasEventsIn(Types<R, P...>) {
   return hasEvents<P...>;
 }
 
+// What works for long and gives a number has failed when that is below 0, as its task says too.
+template <class R, class... P>
+constexpr bool countsIn(Types<R, P...>) {
+  return hasEvents<P...> && std::is_integral_v<R> && std::is_signed_v<R>;
+}
+
 std::string methodName(const FunctionCallbackInfo<Value>& info);
 
 // Throw a TypeError that names the place, unless the script's own code has thrown. Always false.
@@ -112,7 +118,7 @@ struct Bind {
 
   template <auto M>
   static constexpr Row method(const char* name) {
-    return row<M, Flag::Result, Res::Status>(name);
+    return row<M, countsIn(TypesOf<M>()) ? Flag::Count : Flag::Result, Res::Status>(name);
   }
   template <auto M>  // the bool is an answer, not a success
   static constexpr Row answer(const char* name) {
