@@ -1,6 +1,5 @@
 // How an Xml handle changes the shape of its tree.
 #include <algorithm>
-#include <set>
 #include <string>
 
 #include "core/log/refuse.h"
@@ -82,43 +81,13 @@ bool ClsXml::setTagUtf8(const char* tag) {
 
 // ---- Two elements. The other handle's is taken first, so that no two objects are locked at once. ----
 
-// Whether a prefix, with its colon, or none for an empty one, stands before a name or a value that may be a name.
-static bool usesPrefix(const TreeNode& node, std::string_view prefix) {
-  const std::string_view tag = node.getTag();
-  if (prefix.empty()) return tag.find(':') == tag.npos;
-  if (tag.starts_with(prefix) || node.storedContent().starts_with(prefix)) return true;
-  for (const XmlAttribute& attribute : node.attributes()) {
-    if (attribute.name.starts_with(prefix) || attribute.stored.starts_with(prefix)) return true;
-  }
-  return false;
-}
-
-// What an element's names mean can stand above it. Before it leaves its document, it gets those declarations itself.
-static void takeNamespaces(TreeNode& tree, const TreeNode& newParent) {
-  constexpr std::string_view kDeclaration = "xmlns";
-  const auto declared = [](const TreeNode* node, std::string_view name) {
-    for (; node; node = node->getParent()) {
-      if (const auto found = node->attributes().find(name)) return found->stored;
-    }
-    return std::string_view();
-  };
-  std::set<std::string_view> seen;  // the nearest declaration holds
-  for (const TreeNode* node = tree.getParent(); node; node = node->getParent()) {
-    for (const XmlAttribute& attribute : node->attributes()) {
-      const std::string_view name = attribute.name;
-      if ((name != kDeclaration && !name.starts_with("xmlns:")) || !seen.insert(name).second) continue;
-      const std::string prefix = name == kDeclaration ? "" : std::string(name.substr(kDeclaration.size() + 1)) + ':';
-      if (tree.attributes().hasAttribute(name) || declared(&newParent, name) == attribute.stored) continue;
-      if (tree.search(nullptr, [&](const TreeNode& below) { return usesPrefix(below, prefix); }))
-        tree.attributes().addStored(name, attribute.stored);
-    }
-  }
-}
-
 bool ClsXml::moveTreeHere(int32_t index, TreeNode& tree, LogBase& log) {
   const CritSecExitor lock(this);
   const TreeLock documents(*m_node, tree);
-  if (&tree.document() != &m_node->document()) takeNamespaces(tree, *m_node);
+  if (&tree.document() != &m_node->document()) {
+    tree.takeNamespaces(m_node.get());
+    tree.returnNamespaces(*m_node);
+  }
   if (m_node->insertTreeAt(index < 0 ? TreeNode::kAtEnd : index, tree)) return true;
   log.LogError("An element cannot be moved below itself.");
   log.LogData("tag", tree.getTag());
@@ -155,6 +124,10 @@ bool ClsXml::SwapTree(ClsXml* other) {
   const NodeRef element = other->node();
   const LightFrame frame(*this, "SwapTree");
   const TreeLock documents(*m_node, *element);
+  if (&element->document() != &m_node->document()) {
+    m_node->takeNamespaces(element->getParent());
+    element->takeNamespaces(m_node->getParent());
+  }
   if (m_node->swapTree(*element)) return true;
   return refuse("One of the two elements lies below the other.", frame.log);
 }

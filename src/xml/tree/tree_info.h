@@ -25,9 +25,10 @@ class TreeInfo {
   AttributeSet declaration;
   std::vector<std::string> instructions;  // each from "<?" to "?>"; style sheets of a script stand behind all others
   size_t numOthers = 0;
-  std::string styleSheets;  // those that were read, each followed by LF
-  std::string doctype;      // likewise
-  bool isWhole = true;      // the text that was read did not break off
+  std::string styleSheets;                   // those that were read, each followed by LF
+  std::string doctype;                       // likewise
+  std::vector<std::string> takenNamespaces;  // which its root has from the document that it came out of
+  bool isWhole = true;                       // the text that was read did not break off
   bool emitBom = false;
   bool emitCompact = false;
 

@@ -104,6 +104,10 @@ class TreeNode {
   }
   TreeNode* insertNewChild(int32_t index, std::string_view tag, std::string_view content = {});
   bool insertTreeAt(int32_t index, TreeNode& tree);  // moves it here; false for this element and its ancestors
+  // Before it leaves its document, a subtree gets the declarations that it uses and the new parent lacks; null: it
+  // becomes a root. The result names them. When it comes back from there, it needs them no longer.
+  std::vector<std::string> takeNamespaces(const TreeNode* newParent);
+  void returnNamespaces(const TreeNode& newParent);
   // A subtree in which a NodeRef holds any element becomes a document of its own; any other is deleted.
   void removeFromTree();
   void removeChildren(const Test& remove);

@@ -122,6 +122,7 @@ bool TreeNode::insertTreeAt(int32_t index, TreeNode& tree) {
 void TreeNode::removeFromTree() {
   if (!m_parent) return;
   TreeInfo* const ownDocument = referencesInSubtree() ? new TreeInfo : nullptr;
+  if (ownDocument) ownDocument->takenNamespaces = takeNamespaces(nullptr);
   unlink();
   if (!ownDocument) return Delete()(this);
   ownDocument->m_root = this;

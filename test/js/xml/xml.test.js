@@ -87,7 +87,17 @@ test('an element that moves to another document keeps its namespaces', () => {
     const xml = load(to);
     must(xml, 'AddChildTree', from().GetChild(index));
     equal(xml.GetXml(), moved);
+    const taken = load(to);
+    must(taken, 'AddChildTree', from().ExtractChildByIndex(index));
+    equal(taken.GetXml(), moved);
   }
+  const [xml, other] = [from(), load('<s><x/></s>')], before = xml.GetXml();
+  const taken = xml.ExtractChildByIndex(1);
+  equal(taken.GetXml().trim(), '<p:d xmlns:p="urn:p"/>');
+  must(xml, 'AddChildTree', taken);
+  equal(xml.GetXml(), before);
+  must(other.GetChild(0), 'SwapTree', xml.GetChild(1));
+  equal(other.GetXml(), '<s><p:d xmlns:p="urn:p"/></s>');
 });
 
 test('numbers in texts', () => {
