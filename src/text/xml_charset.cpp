@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/utf.h"
 
 namespace tolvane {
 
@@ -30,6 +31,25 @@ bool encodeXml(std::string_view utf8, const char* charset, bool withMark, DataBu
   const int32_t codePage = codePageFromName(charset);
   const bool isIso8859 = codePage >= 28591 && codePage <= 28605;
   return kept && !(isIso8859 && std::ranges::any_of(out.view(), [](char c) { return (uint8_t(c) & 0xE0) == 0x80; }));
+}
+
+size_t XmlLetters::plainSize(std::string_view utf8) {
+  const auto* const begin = reinterpret_cast<const uint8_t*>(utf8.data());
+  const auto* const end = begin + utf8.size();
+  for (const uint8_t* p = begin; p < end;) {
+    uint32_t c = 0;
+    const size_t size = *p < 0x80 ? 1 : size_t(utf::readUtf8(p, end, c)), at = size_t(p - begin);
+    if (!size) return at;  // a stray byte
+    if (c) {
+      const auto [letter, isNew] = m_isPlain.try_emplace(c);
+      DataBuffer bytes;
+      LogNull quiet;
+      if (isNew) letter->second = encodeXml(utf8.substr(at, size), m_charset, false, bytes, quiet);
+      if (!letter->second) return at;
+    }
+    p += size;
+  }
+  return utf8.size();
 }
 
 }  // namespace tolvane

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <string_view>
+#include <unordered_map>
 
 namespace tolvane {
 
@@ -12,7 +13,19 @@ class LogBase;
 uint32_t declaredXmlCodePage(std::string_view xml);
 
 // XML in the charset that it declares. False when other programs could not read all of it: the charset lacks a letter,
-// or has it only as an addition of Windows to ISO 8859. Then it takes references. Replaces what out holds.
+// or has it only as an addition of Windows to ISO 8859. Such letters take references. Replaces what out holds.
 bool encodeXml(std::string_view utf8, const char* charset, bool withMark, DataBuffer& out, LogBase& log);
+
+// Tells which letters those are. For one thread, while the name of the charset lives.
+class XmlLetters {
+ public:
+  explicit XmlLetters(const char* charset) : m_charset(charset) {}
+  // The bytes up to the first letter that takes a reference.
+  size_t plainSize(std::string_view utf8);
+
+ private:
+  const char* m_charset;
+  std::unordered_map<uint32_t, bool> m_isPlain;
+};
 
 }  // namespace tolvane

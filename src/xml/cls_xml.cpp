@@ -177,8 +177,9 @@ bool ClsXml::getEncodedXml(DataBuffer& out, LogBase& log) {
     if (document.emitBom) text.append(kUtf8Mark);
     return emit(*element, layout, text, log) && out.takeSb(text);
   }
-  for (const bool asciiOnly : {false, true}) {
-    layout.asciiOnly = asciiOnly;
+  XmlLetters letters(charset.getString());
+  for (XmlLetters* const plain : {static_cast<XmlLetters*>(nullptr), &letters}) {
+    layout.letters = plain;
     text.clearKeepCapacity();
     if (!emit(*element, layout, text, log)) return false;
     if (encodeXml(text.view(), charset.getString(), document.emitBom, out, log)) return true;

@@ -33,9 +33,10 @@ bool looksLikeUtf16(const DataBuffer& bytes) {
 
 // Characters that the charset lacks are written as references.
 bool writeXml(const HtmlTree& tree, const char* charset, DataBuffer& out, LogBase& log) {
-  for (const bool asciiOnly : {false, true}) {
+  XmlLetters letters(charset);
+  for (XmlLetters* const plain : {static_cast<XmlLetters*>(nullptr), &letters}) {
     StringBuffer xml;
-    if (!tree.writeXml(charset, asciiOnly, xml)) return false;
+    if (!tree.writeXml(charset, plain, xml)) return false;
     if (encodeXml(xml.view(), charset, true, out, log)) return true;
   }
   log.LogError("Failed to convert the XML to its charset.");
@@ -178,7 +179,7 @@ bool ClsHtmlToXml::toXml(XString& out, LogBase& log) {
     source = "charset3";
   }
   log.LogDataSb(source, charset);
-  return tree.writeXml(charset.view(), false, xml) && out.takeUtf8Sb(xml);
+  return tree.writeXml(charset.view(), nullptr, xml) && out.takeUtf8Sb(xml);
 }
 
 bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) {

@@ -8,6 +8,7 @@
 #include "core/string/string_buffer.h"
 #include "docs/html/html_entities.h"
 #include "text/utf.h"
+#include "text/xml_charset.h"
 
 namespace tolvane {
 
@@ -30,8 +31,8 @@ constexpr auto kSpecialIn = [] {
 
 class XmlWriter {
  public:
-  XmlWriter(const HtmlTree& tree, bool asciiOnly, StringBuffer& out)
-      : m_tree(tree), m_asciiOnly(asciiOnly), m_out(out) {}
+  XmlWriter(const HtmlTree& tree, XmlLetters* letters, StringBuffer& out)
+      : m_tree(tree), m_letters(letters), m_out(out) {}
 
   bool writeDocument(std::string_view encoding) {
     m_out.room(m_tree.bytes.size() + kMarkupPerElement * m_tree.elements.size());
@@ -90,7 +91,7 @@ class XmlWriter {
   }
 
   void writeContent(std::string_view content, bool isCdata) {
-    if (!isCdata || (m_asciiOnly && !is7bit(content.data(), content.size()))) return putEscaped(content, kText);
+    if (!isCdata || (m_letters && m_letters->plainSize(content) < content.size())) return putEscaped(content, kText);
     put("<![CDATA[");
     putEscaped(content, kCdata);
     put("]]>");
@@ -140,7 +141,7 @@ class XmlWriter {
     const size_t length = size_t(utf::readUtf8(bytes, bytes + text.size(), c));
     const bool isAllowed = length && !utf::isHighSurrogate(c) && !utf::isLowSurrogate(c) && c != 0xFFFE && c != 0xFFFF;
     const std::string_view character = isAllowed ? text.substr(0, length) : "\uFFFD";
-    if (m_asciiOnly) {
+    if (m_letters && m_letters->plainSize(character) == 0) {
       std::string reference;
       appendAsReferences(character, false, reference);
       put(reference);
@@ -161,15 +162,15 @@ class XmlWriter {
   }
 
   const HtmlTree& m_tree;
-  const bool m_asciiOnly;
+  XmlLetters* const m_letters;
   Appender<StringBuffer> m_out;
   bool m_ok = true;
 };
 
 }  // namespace
 
-bool HtmlTree::writeXml(std::string_view encoding, bool asciiOnly, StringBuffer& out) const {
-  return XmlWriter(*this, asciiOnly, out).writeDocument(encoding);
+bool HtmlTree::writeXml(std::string_view encoding, XmlLetters* letters, StringBuffer& out) const {
+  return XmlWriter(*this, letters, out).writeDocument(encoding);
 }
 
 }  // namespace tolvane

@@ -10,6 +10,7 @@
 namespace tolvane {
 
 class StringBuffer;
+class XmlLetters;
 
 struct HtmlTree {
   struct Span {
@@ -31,9 +32,9 @@ struct HtmlTree {
     return std::span(attributes).subspan(element.firstAttribute, element.numAttributes);
   }
 
-  // Appends the page as an indented XML document. What XML cannot hold is replaced. With `asciiOnly`, other characters
+  // Appends the page as an indented XML document. What XML cannot hold is replaced. With `letters`, all others
   // become references. False when memory runs out.
-  bool writeXml(std::string_view encoding, bool asciiOnly, StringBuffer& out) const;
+  bool writeXml(std::string_view encoding, XmlLetters* letters, StringBuffer& out) const;
 
   std::vector<Element> elements;
   std::vector<Attribute> attributes;

@@ -25,11 +25,12 @@ class ChildIndex;
 class ChildLookup;
 class DataBuffer;
 class TreeInfo;
+class XmlLetters;
 
 struct XmlLayout {
-  bool compact = false;     // otherwise an element a line, indented
-  bool declaration = true;  // of a root
-  bool asciiOnly = false;   // in contents and values other letters become references; names stay
+  bool compact = false;           // otherwise an element a line, indented
+  bool declaration = true;        // of a root
+  XmlLetters* letters = nullptr;  // in contents and values all others become references; names stay
 };
 
 class TreeNode {

@@ -5,6 +5,7 @@
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
 #include "docs/html/html_entities.h"
+#include "text/xml_charset.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
@@ -80,10 +81,19 @@ class XmlWriter {
   }
 
   void putText(std::string_view text) {
-    if (!m_layout.asciiOnly) return put(text);
-    std::string ascii;
-    appendAsReferences(text, false, ascii);
-    put(ascii);
+    if (!m_layout.letters) return put(text);
+    for (;;) {
+      const size_t plain = m_layout.letters->plainSize(text);
+      put(text.substr(0, plain));
+      text.remove_prefix(plain);
+      if (text.empty()) return;
+      size_t size = 1;
+      while (size < text.size() && (text[size] & 0xC0) == 0x80) ++size;
+      std::string reference;
+      appendAsReferences(text.substr(0, size), false, reference);
+      put(reference);
+      text.remove_prefix(size);
+    }
   }
 
   [[gnu::noinline]] void putLong(std::string_view text) {
@@ -174,7 +184,8 @@ class XmlWriter {
   void writeCdata(std::string_view content) {
     std::string plain;
     if (content.find(kCdataEnd) != std::string_view::npos) content = plain = withoutCdataSections(content);
-    if (m_layout.asciiOnly && !is7bit(content.data(), content.size())) {  // a section can hold no references
+    // A section can hold no references.
+    if (m_layout.letters && m_layout.letters->plainSize(content) < content.size()) {
       StringBuffer text(content);
       text.escapeXmlChars();
       return putText(text.view());

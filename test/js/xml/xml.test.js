@@ -124,6 +124,18 @@ test('files and bytes come in the declared encoding', () => {
   }
 });
 
+test('only letters that the charset lacks become references', () => {
+  const xml = load('<a b="Größe 5 €"><n>Müller</n><n>5 €</n><n><![CDATA[ü &]]></n><n><![CDATA[€ &]]></n></a>');
+  for (const [charset, written] of [
+    ['iso-8859-1', '<a b="Größe 5 &#8364;"><n>Müller</n><n>5 &#8364;</n><n><![CDATA[ü &]]></n><n>&#8364; &amp;</n></a>'],
+    ['us-ascii', '<a b="Gr&#246;&#223;e 5 &#8364;"><n>M&#252;ller</n><n>5 &#8364;</n><n>&#252; &amp;</n><n>&#8364; &amp;</n></a>'],
+  ]) {
+    Object.assign(xml, { Encoding: charset, EmitXmlDecl: true });
+    must(xml, 'SaveXml', dir('saved.xml'));
+    equal(fs.readFileSync(dir('saved.xml'), 'latin1').split('\r\n')[1], written);
+  }
+});
+
 test('no name hides what follows, and only style sheets are removed', () => {
   const xml = load('<a/>');
   for (const name of ['!--x', '?x', '!']) xml.NewChild2(name, '1');
