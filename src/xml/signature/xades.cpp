@@ -86,8 +86,9 @@ void fillCertificates(const SigPlan& plan, TreeNode* properties, bool isVersion2
 }  // namespace
 
 void makeXmlCompact(std::string& xml, bool withDeclaration) {
-  if (const NodeRef root = TreeNode::parseXml(xml, true))
-    rewrite(*root, {.compact = true, .declaration = withDeclaration}, xml);
+  const NodeRef root = TreeNode::parseXml(xml, true);
+  const auto isMixed = [](const TreeNode& node) { return node.hasContent() && node.getFirstChild(); };
+  if (root && !root->search(nullptr, isMixed)) rewrite(*root, {.compact = true, .declaration = withDeclaration}, xml);
 }
 
 void substituteXades(const SigPlan& plan, std::string& content, LogBase& log) {

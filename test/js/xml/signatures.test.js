@@ -240,6 +240,8 @@ test('the text of a signature', () => {
     verify(signed);
   }
   verify(sign('<?xml-stylesheet href="a"?>\n<r/>', { SigLocation: 'r', Behaviors: 'CompactSignedXml' }));
+  for (const [xml, kept] of [['<r>\n <a> b </a>\n</r>', '<r><a>b</a>'], ['<r>one <b>two</b> three </r>', '<r>one <b>two</b> three ']])
+    assert.ok(sign(xml, { SigLocation: 'r', Behaviors: 'CompactSignedXml' }).includes(`${kept}<ds:Signature`));
 });
 
 test('a SignedInfo can be signed elsewhere', () => {
