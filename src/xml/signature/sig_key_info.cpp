@@ -76,6 +76,11 @@ void moveSignerToFront(Certs& certs) {
   if (signer != certs.end()) std::rotate(certs.begin(), signer, signer + 1);
 }
 
+bool hasSignersKey(const TolvaneX509& cert, const SigKeyInfo::IsSigner& isSigner, LogBase& log) {
+  _qxPublicKey key;
+  return cert.loadPublicKey(key, log) && isSigner(key);
+}
+
 // A PkiPath should end with the signer, but some begin with it.
 Ref<TolvaneX509> signerOfPath(std::string_view der, const SigKeyInfo::IsSigner& isSigner, LogBase& log) {
   Certs certs;
@@ -85,11 +90,40 @@ Ref<TolvaneX509> signerOfPath(std::string_view der, const SigKeyInfo::IsSigner& 
     for (DerReader items = reader.inside(path); certs.size() < kMaxCertificates && items.next(item);)
       appendCert(item.whole, certs, log);
   }
-  const auto signer = std::find_if(certs.rbegin(), certs.rend(), [&](const Ref<TolvaneX509>& cert) {
-    _qxPublicKey key;
-    return cert->loadPublicKey(key, log) && isSigner(key);
-  });
+  const auto signer = std::find_if(certs.rbegin(), certs.rend(),
+                                   [&](const Ref<TolvaneX509>& cert) { return hasSignersKey(*cert, isSigner, log); });
   return signer != certs.rend() ? *signer : certs.empty() ? Ref<TolvaneX509>() : certs.back();
+}
+
+// A name as text without what only escapes or lays out its values: `CN="Doe, Jürg"` and `CN=Doe\, J\C3\BCrg`.
+std::string bareName(std::string_view text) {
+  std::string bare;
+  for (size_t i = 0; i < text.size(); ++i) {
+    const int high = i + 2 < text.size() ? hexDigitValue(text[i + 1]) : -1;
+    const int low = high < 0 ? -1 : hexDigitValue(text[i + 2]);
+    if (text[i] == '\\' && low >= 0) {
+      bare += char(high << 4 | low);
+      i += 2;
+    } else if (text[i] != '\\' && text[i] != '"' && !isTextSpace(text[i])) {
+      bare += asciiLower(text[i]);
+    }
+  }
+  return bare;
+}
+
+// Whether a bare text has all values of a name, in whatever order. Of several attributes in a set one will do.
+bool hasValuesOf(std::string_view bareText, std::string_view name) {
+  DerReader reader(name, DerReader::Ber);
+  DerItem sequence, set;
+  bool hasAny = false;
+  if (!reader.read(AsnTag::Sequence, sequence)) return false;
+  for (reader = reader.inside(sequence); reader.next(set); hasAny = true) {
+    StringBuffer value;
+    LogNull quiet;
+    if (!appendRdnText(set, {.includeNames = false}, value, quiet) || !hasPart(bareText, bareName(value.view())))
+      return false;
+  }
+  return hasAny;
 }
 
 std::string subjectKey(const char* name) {
@@ -162,6 +196,7 @@ SigKeyInfo::SigKeyInfo(TreeNode& signature, SystemCerts& sources, const IsSigner
   if (!texts.certificates.empty()) addEmbedded(texts.certificates, log);
   if (!texts.issuer.empty() && !texts.serial.empty()) addByIssuerAndSerial(texts.issuer, texts.serial, log);
   if (!texts.subject.empty()) addBySubject(texts.subject, log);
+  if (texts.certificates.empty()) addNamedSigner(texts, isSigner, log);
   if (!texts.keyId.empty()) addByKeyId(texts.keyId, log);
   if (!texts.tokenKeyId.empty()) addByKeyId(texts.tokenKeyId, log);
   if (texts.hasTokenReference) m_isUnderstood = addToken(texts, isSigner, log);
@@ -209,6 +244,26 @@ void SigKeyInfo::addBySubject(const std::string& subject, LogBase& log) {
     if (const Certificate* const found = m_sources.findBySubjectDN(values.getString(), name.c_str(), log))
       return addFound(found);
   }
+}
+
+// Everybody writes names in a way of his own, and a renewed certificate bears the name of the old one. So of all that
+// could be meant the one counts whose key has signed.
+void SigKeyInfo::addNamedSigner(const Texts& texts, const IsSigner& isSigner, LogBase& log) {
+  const std::string subject = bareName(texts.subject), issuer = bareName(texts.issuer);
+  if (subject.empty() && issuer.empty()) return;
+  if (!m_certificates.empty() && hasSignersKey(*m_certificates[0], isSigner, log)) return;
+  Certs named;
+  m_sources.forEachCertificate([&](Certificate* cert) {
+    const TolvaneX509& x509 = cert->x509();
+    XString serial;
+    const bool isMeant = issuer.empty() ? hasValuesOf(subject, x509.subject())
+                                        : x509.getSerialDecimal(serial) && serial.view() == trimmedView(texts.serial) &&
+                                              hasValuesOf(issuer, x509.issuer());
+    if (isMeant) named.emplace_back(&cert->x509());
+  });
+  const auto signer =
+      std::ranges::find_if(named, [&](const Ref<TolvaneX509>& cert) { return hasSignersKey(*cert, isSigner, log); });
+  if (signer != named.end()) m_certificates = {*signer};
 }
 
 void SigKeyInfo::addByKeyId(const std::string& keyId, LogBase& log) {

@@ -33,6 +33,7 @@ class SigKeyInfo {
   void addEmbedded(const std::vector<std::string>& texts, LogBase& log);
   void addByIssuerAndSerial(const std::string& issuer, const std::string& serial, LogBase& log);
   void addBySubject(const std::string& subject, LogBase& log);
+  void addNamedSigner(const Texts& texts, const IsSigner& isSigner, LogBase& log);
   void addByKeyId(const std::string& keyId, LogBase& log);
   bool addToken(const Texts& texts, const IsSigner& isSigner, LogBase& log);
   void addFound(const Certificate* found);

@@ -1,6 +1,7 @@
 'use strict';
 const assert = require('node:assert');
 const crypto = require('node:crypto');
+const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
 const { W3, DSIG, HMAC_KEY, pem, base64Of, vaultOf, certOf, builder, generator, sign, verifier, verify, addXades, ebXml, ofEbXml } = require('./signing');
@@ -188,6 +189,31 @@ test('certificates are found however KeyInfo names them, the signer first', () =
     assert.strictEqual(certsOf(verifier(xml))[0], base64Of('rsa'));
   }
   assert.strictEqual(verifier(token('Kerberos', '')).GetCerts(new tolvane.StringArray()), false);
+});
+
+test('a name means the certificate whose key has signed, however it is written', () => {
+  const vault = new tolvane.XmlCertVault();
+  const certs = ['old', 'new'].map((name) => {
+    const [key, file] = [dir(`${name}.key`), dir(`${name}.pem`)];
+    run('openssl', ['req', '-x509', '-utf8', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-noenc', '-keyout', key, '-out', file,
+      '-subj', '/O=Acme/CN=Doe, Jürg/serialNumber=7/emailAddress=a@b.test', '-days', '9']);
+    must(vault, 'AddCertFile', file);
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadFromFile', file);
+    must(cert, 'SetPrivateKeyPem', fs.readFileSync(key, 'utf8'));
+    return cert;
+  });
+  for (const cert of certs) {
+    for (const X509Type of ['SubjectName', 'IssuerSerial']) {
+      const signed = sign(PAYMENT, { ...ofBody, key: null, KeyInfoType: 'X509Data', X509Type, prepare: (gen) => gen.SetX509Cert(cert, true) });
+      for (const xml of [signed, signed.replace(/(Name>)E=[^<]*/, '$1emailAddress=a@b.test,serialNumber=7,CN=Doe\\, J\\C3\\BCrg,O=Acme')]) {
+        const dsig = verifier(xml);
+        must(dsig, 'UseCertVault', vault);
+        must(dsig, 'VerifySignature', true);
+        assert.deepStrictEqual(certsOf(dsig), [cert.GetEncoded().replace(/\s/g, '')]);
+      }
+    }
+  }
 });
 
 test('external data comes from the script, or from inside its directories', () => {
