@@ -193,10 +193,11 @@ bool ClsRest::addAuthAws(string_view verb, string_view path, Head& head, LogBase
     if (!head.hash.empty()) head.fields.appendField("Content-MD5", head.hash.c_str(), log);
     XString resource;
     m_login.aws->get_CanonicalizedResourceV2(resource);
+    if (resource.isEmpty())
+      resource.setFromUtf8((uri + awsSubresources(path.substr(std::min(mark + 1, path.size())))).c_str());
     const std::string contentType(head.fields.valueOf("Content-Type"));
-    ok = signer.awsAuthHeaderV2(method.c_str(), head.fields, resource.isEmpty() ? uri.c_str() : resource.getUtf8(),
-                                nullptr, 0, head.hash.c_str(), contentType.c_str(), date.getString(), hashUsed, value,
-                                log);
+    ok = signer.awsAuthHeaderV2(method.c_str(), head.fields, resource.getUtf8(), nullptr, 0, head.hash.c_str(),
+                                contentType.c_str(), date.getString(), hashUsed, value, log);
   } else {
     StringBuffer query;
     buildAwsCanonicalQueryParams(path.substr(std::min(mark + 1, path.size())), query, log);

@@ -105,6 +105,26 @@ static void logSigned(const char* tag, std::string_view text, LogBase& log) {
 
 // ---- Version 2 ----
 
+std::string awsSubresources(std::string_view query) {
+  static constexpr std::string_view kSigned[] = {
+      "acl",        "cors",      "delete",         "lifecycle", "location", "logging", "notification",
+      "partNumber", "policy",    "requestPayment", "restore",   "tagging",  "torrent", "uploadId",
+      "uploads",    "versionId", "versioning",     "versions",  "website"};
+  std::vector<std::string> found;
+  while (!query.empty()) {
+    const std::string_view pair = query.substr(0, query.find('&')), name = pair.substr(0, pair.find('='));
+    query.remove_prefix(std::min(pair.size() + 1, query.size()));
+    if (std::ranges::find(kSigned, name) == std::end(kSigned) && !name.starts_with("response-")) continue;
+    StringBuffer value(pair.substr(std::min(name.size(), pair.size())));
+    ContentCoding::urlDecodeSb(value);
+    found.push_back(std::string(name).append(value.equals("=") ? "" : value.view()));
+  }
+  std::ranges::sort(found);
+  std::string text;
+  for (const std::string& part : found) text += (text.empty() ? "?" : "&") + part;
+  return text;
+}
+
 bool _qxAwsS3::signV2(const Request& request, const char* resource, const void* body, size_t bodyLength,
                       const char* contentMd5, const char* contentType, const char* date, StringBuffer& md5Used,
                       StringBuffer& out, LogBase& log) const {

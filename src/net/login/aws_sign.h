@@ -17,6 +17,9 @@ class LogBase;
 bool buildAwsCanonicalQueryParams(std::string_view query, StringBuffer& out, LogBase& log);  // replaces
 void appendAwsCanonicalQuery(std::string_view query, StringBuffer& out);
 
+// What version 2 signs of a query, as in "?acl" or "?partNumber=1&uploadId=x", or nothing. It belongs to the resource.
+std::string awsSubresources(std::string_view query);
+
 class _qxAwsS3 {
  public:
   _qxAwsS3() { m_secretKey.setSecureFlag(true); }

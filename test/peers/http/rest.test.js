@@ -38,6 +38,7 @@ test('files in a store like that of Amazon', async (t) => {
     assert.match(must(rest, 'FullRequestNoBody', 'GET', '/box'), /<Key>a b\/ü.txt<\/Key>/);
     rest.ClearAllQueryParams();
     assert.deepStrictEqual(request(rest, 'NoBody', 'DELETE', '/box/streamed'), ['', 204]);
+    assert.match(must(rest, 'FullRequestNoBody', 'POST', '/box/large?uploads'), /<UploadId>/);
   }
 });
 
