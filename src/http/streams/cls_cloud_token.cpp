@@ -44,6 +44,7 @@ bool _clsCloudToken::obtain(const Request& request, ClsSocket& connection, Socke
   if (!rest) return refuse("Out of memory.", log);
   const LendableLock lendable(*rest);
   if (!rest->UseConnection(&connection, false)) return refuse("Unable to use the connection.", log);
+  if (const int32_t idleMs = connection.get_MaxReadIdleMs()) rest->put_IdleTimeoutMs(idleMs);
   rest->put_VerboseLogging(log.m_verboseLogging);
   for (const auto& [name, value] : request.form) rest->AddQueryParam(XString(name), XString(value.c_str()));
   rest->put_Host(XString(request.host));
