@@ -105,8 +105,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream* out, Progres
     ok = m_ftp.download(
         path, start, [&](const DataSource&, LogBase&) { return &sink; }, frame.sp, frame.log);
   }
-  out->endEngineOutput();  // a reader waits for it
-  return frame.done(ok);
+  return frame.done(out->endEngineOutput(ok, frame.log));  // a reader waits for it
 }
 
 int32_t ClsFtp2::MGetFiles(const XString& pattern, const XString& localDir, ProgressEvent* events) {

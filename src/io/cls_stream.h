@@ -168,7 +168,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // An engine that only produces writes through an OutputStream between these two. Without a sink the bytes wait in the
   // source; flowControl says whether anybody can read them meanwhile.
   void beginEngineOutput(bool flowControl);
-  void endEngineOutput();
+  // Closes a SinkFile, to which whoever writes next appends. False: the engine has failed, or the file.
+  bool endEngineOutput(bool ok, LogBase& log);
   void closeAfterEngine();  // as WriteClose does, until the next engine begins
   bool writeStreamBytes(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);  // as a script writes
 
@@ -195,6 +196,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // The ends. A call keeps the one that it works on, whatever happens to the stream meanwhile.
   std::shared_ptr<SourcePart> openSourcePart(LogBase& log);
   SinkFile openSinkFile(LogBase& log);
+  bool closeSinkFile(LogBase& log);
   Buffer ensureSourceBuf();
   Buffer ensureOwnSinkBuf();
   void beginNewSource(const XString& path);
@@ -258,6 +260,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   std::optional<std::string> m_nextSourcePath, m_nextSinkPath;  // set during a run, which keeps its files
   std::shared_ptr<SourcePart> m_sourceFile;
   SinkFile m_sinkFile;
+  bool m_appendsToSink = false;  // to what an engine has written there
   Buffer m_source, m_sink;
   int64_t m_fedBytes = 0;    // written into the source, and counted as received before they are read
   bool m_sinkIsOwn = false;  // no other stream reads it: the script does, also after the run

@@ -74,7 +74,10 @@ ClsStream::SinkFile ClsStream::openSinkFile(LogBase& log) {
   }
   auto file = std::make_shared<TolvaneHandle>();
   uint32_t error = kOpenOk;
-  if (FileSys::openReplacingInto(*file, m_sinkPath.getUtf8(), {}, error, log)) m_sinkFile = file;
+  const char* const path = m_sinkPath.getUtf8();
+  if (m_appendsToSink ? FileSys::openForAppendInto(*file, path, error, log)
+                      : FileSys::openReplacingInto(*file, path, {}, error, log))
+    m_sinkFile = file;
   m_hasOpenFile = true;
   return m_sinkFile;
 }
@@ -115,7 +118,7 @@ void ClsStream::beginFileAgain() {
 void ClsStream::beginNewSink(const XString& path) {
   m_sinkFile = nullptr;
   m_sinkPath.copyFromX(path);
-  m_hasText = false;
+  m_hasText = m_appendsToSink = false;
   if (isRunningOrAboutTo()) return;  // a script may be waiting for what comes out
   dropSink();
   m_sinkClosed = m_writeClosed = false;
@@ -149,7 +152,7 @@ void ClsStream::announceRun(int32_t runId) {
 void ClsStream::dropSink() {
   m_sink = nullptr;
   m_sinkFile = nullptr;
-  m_sinkIsOwn = false;
+  m_sinkIsOwn = m_appendsToSink = false;
   m_sinkAhead.clear();
 }
 
@@ -243,6 +246,11 @@ bool ClsStream::closeSinkSide(LogBase& log) {
   CritSecExitor lock(this);
   m_sinkClosed = true;
   if (m_sink) m_sink->close();
+  m_appendsToSink = false;
+  return closeSinkFile(log);
+}
+
+bool ClsStream::closeSinkFile(LogBase& log) {
   const SinkFile file = std::exchange(m_sinkFile, nullptr);
   m_hasOpenFile = m_sourceFile != nullptr && m_sourceFile->remaining > 0;
   return !file || file->finish(log);
@@ -296,12 +304,18 @@ void ClsStream::closeAfterEngine() {
   WriteClose();
 }
 
-void ClsStream::endEngineOutput() {
+bool ClsStream::endEngineOutput(bool ok, LogBase& log) {
   CritSecExitor lock(this);
+  if (!m_sinkPath.isEmpty() && !m_sinkClosed && !scriptFeedsSource()) {
+    ok = ok && openSinkFile(log);  // an empty result makes an empty file
+    m_appendsToSink |= m_sinkFile != nullptr;
+    ok = closeSinkFile(log) && ok;
+  }
   if (m_sink && !m_sinkIsOwn)
     m_sink->close();  // whoever reads the next stream waits for the end
   else if (!hasSinkConfigured() && m_source)
     m_source->close();
+  return ok;
 }
 
 bool ClsStream::scriptDrainsSink() {

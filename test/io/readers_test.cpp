@@ -59,7 +59,7 @@ TEST(Stream, KeepsAnEnginesOutputForTheScript) {
   for (const char* text : {"first", "second"}) {
     stream.beginEngineOutput(false);
     EXPECT_TRUE(OutputStream(stream).writeBytes(text, strlen(text), io, log));
-    stream.endEngineOutput();
+    EXPECT_TRUE(stream.endEngineOutput(true, log));
     EXPECT_FALSE(stream.get_EndOfStream());
     DataBuffer bytes;
     EXPECT_TRUE(stream.ReadBytes(bytes, nullptr) && stream.get_EndOfStream());

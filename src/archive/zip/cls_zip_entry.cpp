@@ -157,8 +157,7 @@ bool ClsZipEntry::UnzipToStream(ClsStream* out, ProgressEvent* events) {
   OutputStream sink(*out);
   out->beginEngineOutput(events && events->isAsyncReceiver());
   const bool ok = withReader(events, frame.log, [&](ZipEntryReader& reader) { return reader.inflateToOutput(sink); });
-  out->endEngineOutput();
-  return frame.done(ok);
+  return frame.done(out->endEngineOutput(ok, frame.log));
 }
 
 bool ClsZipEntry::unzipToText(const XString& charset, XString& out, ProgressEvent* events, LogBase& log) {

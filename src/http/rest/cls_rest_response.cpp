@@ -271,9 +271,7 @@ bool ClsRest::readToStream(RestAnswer& answer, ClsStream& stream, bool setCharse
     }
   }
   stream.beginEngineOutput(sp.isAsyncCall());
-  const bool ok = readBody(answer, nullptr, &stream, sp, log) &&
-                  stream.writeStreamBytes("", 0, sp, log);  // an empty answer makes an empty file
-  stream.endEngineOutput();
+  const bool ok = stream.endEngineOutput(readBody(answer, nullptr, &stream, sp, log), log);
   stream.closeAfterEngine();
   return ok;
 }
