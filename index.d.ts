@@ -9984,11 +9984,14 @@ export class Zip extends ReportingObject {
   ClearReadOnlyAttr: boolean;
   /** The comment of the archive. */
   Comment: string;
-  /** The password for reading encrypted entries. */
+  /** The password for reading encrypted entries. `EncryptPassword` is tried, too. */
   DecryptPassword: string;
   /** Files are added without their folders. */
   DiscardPaths: boolean;
-  /** 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too. */
+  /**
+   * 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too.
+   * Opening an archive sets it to what that has.
+   */
   Encryption: number;
   /** The bits of the AES key: 128, as at first, 192 or 256. */
   EncryptKeyLength: number;

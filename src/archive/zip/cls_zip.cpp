@@ -34,9 +34,17 @@ void ClsZip::put_ClearArchiveAttribute(bool on) { put(&ZipSettings::clearArchive
 bool ClsZip::get_ClearReadOnlyAttr() { return m_system->settings()->clearReadOnlyAttr; }
 void ClsZip::put_ClearReadOnlyAttr(bool on) { put(&ZipSettings::clearReadOnlyAttr, on); }
 void ClsZip::get_Comment(XString& out) { setText(out, m_system->settings()->comment); }
-void ClsZip::put_Comment(const XString& text) { put(&ZipSettings::comment, text.view()); }
+void ClsZip::put_Comment(const XString& text) {
+  const CritSecExitor lock(this);
+  put(&ZipSettings::comment, text.view());
+  put(&ZipSettings::chosenComment, text.view());
+}
 void ClsZip::get_DecryptPassword(XString& out) { setText(out, m_system->settings()->decryptPassword->view()); }
-void ClsZip::put_DecryptPassword(const XString& password) { put(&ZipSettings::decryptPassword, passwordOf(password)); }
+void ClsZip::put_DecryptPassword(const XString& password) {
+  const CritSecExitor lock(this);
+  put(&ZipSettings::decryptPassword, passwordOf(password));
+  put(&ZipSettings::chosenDecryptPassword, passwordOf(password));
+}
 bool ClsZip::get_DiscardPaths() { return m_system->settings()->discardPaths; }
 void ClsZip::put_DiscardPaths(bool on) { put(&ZipSettings::discardPaths, on); }
 int32_t ClsZip::get_EncryptKeyLength() { return m_system->settings()->keyBits; }

@@ -48,7 +48,7 @@ class ClsZip : public ClsBase {
   /// The comment of the archive.
   void get_Comment(XString& out);
   void put_Comment(const XString& text);
-  /// The password for reading encrypted entries.
+  /// The password for reading encrypted entries. `EncryptPassword` is tried, too.
   void get_DecryptPassword(XString& out);
   void put_DecryptPassword(const XString& password);
   /// Files are added without their folders.
@@ -88,7 +88,8 @@ class ClsZip : public ClsBase {
   bool get_Zipx();
   void put_Zipx(bool on);
   // Once it is set, it also holds for the plain entries of an opened archive. Encrypted ones stay as they are.
-  /// 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too.
+  /// 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too. Opening
+  /// an archive sets it to what that has.
   int32_t get_Encryption();
   void put_Encryption(int32_t number);
   /// Encrypts entries in the old way, which all programs read and anybody can break. Better set `Encryption`.

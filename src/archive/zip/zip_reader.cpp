@@ -63,7 +63,6 @@ bool ZipEntryReader::beginTraditional() {
     return refuse("Compressed data size too small for password-protected.", m_log);
   const Header& local = m_stored.local();
   const uint8_t check = local.flags & kHasDescriptor ? local.modified.time >> 8 : m_stored.central().crc >> 24;
-  const std::string_view password = m_settings.decryptPassword->view();
   const auto opensWith = [&](std::string_view bytes) {
     auto cipher = std::make_unique<PwdProtect>(bytes);
     if (!cipher->checkHeader(stored, check)) return false;
@@ -72,32 +71,37 @@ bool ZipEntryReader::beginTraditional() {
     return true;
   };
   // Archives from other systems have their password in the code page of DOS.
-  for (const char* charset : {m_settings.passwordCharset.c_str(), "utf-8", "ibm437"}) {
-    SecretBytes bytes;
-    LogNull quiet;
-    const Kept kept =
-        EncodingConvert().convertToCharset(CodePage::utf8, charset, password.data(), password.size(), bytes, quiet);
-    if (kept && opensWith(bytes.view())) return true;
+  for (const ZipSettings::Password& password : m_settings.passwordsForReading()) {
+    const std::string_view text = password->view();
+    for (const char* charset : {m_settings.passwordCharset.c_str(), "utf-8", "ibm437"}) {
+      SecretBytes bytes;
+      LogNull quiet;
+      const Kept kept =
+          EncodingConvert().convertToCharset(CodePage::utf8, charset, text.data(), text.size(), bytes, quiet);
+      if (kept && opensWith(bytes.view())) return true;
+    }
   }
   return refuse("Password for password-protected entry is invalid.", m_log);
 }
 
 bool ZipEntryReader::beginAes(int32_t keyBits) {
-  m_cipher.reset(m_aes = new WinZipAes(keyBits));
   uint8_t salt[WinZipAes::kLongestSalt];
   WinZipAes::Verifier stored, derived;
   if (m_stored.remaining() < WinZipAes::overhead(keyBits))
     return refuse("Compressed data size too small for WZ AES.", m_log);
-  if (!m_stored.readExactly(salt, m_aes->saltSize(), m_log))
+  if (!m_stored.readExactly(salt, WinZipAes(keyBits).saltSize(), m_log))
     return refuse("Failed to read salt value for AES decryption", m_log);
-  if (!m_aes->deriveKeys(m_settings.decryptPassword->view(), salt, derived, m_log))
-    return refuse("WinZip AES decrypt initialization failed", m_log);
   if (!m_stored.readExactly(stored.data(), stored.size(), m_log))
     return refuse("Failed to read pwd verification for AES decryption", m_log);
-  if (!constantTimeEquals(stored.data(), stored.size(), derived.data(), derived.size()))
-    return refuse("Invalid password for WinZip AES decryption;", m_log);
-  m_stored.beginDecrypting(*m_aes, sizeof(WinZipAes::Code));
-  return true;
+  for (const ZipSettings::Password& password : m_settings.passwordsForReading()) {
+    m_cipher.reset(m_aes = new WinZipAes(keyBits));
+    if (!m_aes->deriveKeys(password->view(), salt, derived, m_log))
+      return refuse("WinZip AES decrypt initialization failed", m_log);
+    if (!constantTimeEquals(stored.data(), stored.size(), derived.data(), derived.size())) continue;
+    m_stored.beginDecrypting(*m_aes, sizeof(WinZipAes::Code));
+    return true;
+  }
+  return refuse("Invalid password for WinZip AES decryption;", m_log);
 }
 
 bool ZipEntryReader::checkAuthenticationCode() {

@@ -23,6 +23,28 @@ std::string ZipSettings::normalExtension(std::string_view text) {
   return extension;
 }
 
+std::vector<ZipSettings::Password> ZipSettings::passwordsForReading() const {
+  std::vector<Password> passwords;
+  for (const Password& password : {decryptPassword, encryptPassword, chosenDecryptPassword})
+    if (!password->isEmpty() &&
+        std::ranges::none_of(passwords, [&](auto& other) { return other->view() == password->view(); }))
+      passwords.push_back(password);
+  return passwords;
+}
+
+ZipSettings ZipSettings::readingOnlyWith(const Password& password) const {
+  ZipSettings settings = *this;
+  settings.decryptPassword = settings.encryptPassword = settings.chosenDecryptPassword = password;
+  return settings;
+}
+
+// Without a choice a new archive is encrypted only for an application that has given a password for writing.
+void ZipSettings::forgetEncryptionOfArchive() {
+  encryptionIsChosen = chosenEncryption.has_value();
+  encryption = chosenEncryption.value_or(encryptPassword->isEmpty() ? int32_t{kZipPlain} : encryption);
+  keyBitsOfArchive = 0;
+}
+
 std::shared_ptr<const ZipSettings> ZipSystem::settings() const {
   const std::lock_guard lock(m_lock);
   return m_settings;
@@ -42,17 +64,18 @@ void ZipSystem::changeSettings(const std::function<void(ZipSettings&)>& change) 
 // ---- archives ----
 
 // The first file speaks for all.
-static int32_t detectEncryption(const ZipArchive& archive, LogBase& log) {
+static zip::Protection detectEncryption(const ZipArchive& archive, LogBase& log) {
   for (uint32_t i = 0; i < archive.count(); ++i) {
     const zip::Header header = archive.header(i);
     if (header.isDirectory()) continue;
-    const int32_t encryption = header.protection().encryption;
-    log.LogInfo(encryption == kZipAes           ? "This zip is AES encrypted."
-                : encryption == kZipTraditional ? "This zip is password protected."
-                                                : "The 1st non-directory entry in this zip is not encrypted.");
-    return encryption;
+    const zip::Protection protection = header.protection();
+    log.LogInfo(protection.encryption == kZipAes ? "This zip is AES encrypted."
+                : protection.encryption == kZipTraditional
+                    ? "This zip is password protected."
+                    : "The 1st non-directory entry in this zip is not encrypted.");
+    return protection;
   }
-  return kZipPlain;
+  return {};
 }
 
 std::shared_ptr<ZipArchive> ZipSystem::readArchive(const char* path, LogBase& log) {
@@ -95,14 +118,15 @@ bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) 
     const std::lock_guard lock(m_lock);
     m_opened = archive;
   }
-  const int32_t encryption = detectEncryption(*archive, log);
+  const zip::Protection protection = detectEncryption(*archive, log);
   changeSettings([&](ZipSettings& settings) {
-    settings.encryption = encryption;
+    settings.encryption = protection.encryption;
+    settings.keyBitsOfArchive = protection.keyBits;
     settings.encryptionIsChosen = false;
     settings.comment = archive->end().comment;
   });
-  if (encryption != kZipPlain) {
-    log.LogDataLong("encryption", encryption);
+  if (protection.encryption != kZipPlain) {
+    log.LogDataLong("encryption", protection.encryption);
     log.LogDataLong("keyLength", settings()->keyBits);
   }
   return true;
@@ -115,7 +139,7 @@ bool ZipSystem::openZip(const char* path, LogBase& log) {
 }
 
 bool ZipSystem::reopen(const char* path, LogBase& log) {
-  clear();
+  dropEntries();
   const auto archive = readArchive(path, log);
   if (!archive) return false;
   addEntries(archive);
@@ -139,6 +163,11 @@ bool ZipSystem::addArchive(const char* path, LogBase& log) {
 }
 
 void ZipSystem::clear() {
+  dropEntries();
+  changeSettings([](ZipSettings& settings) { settings.forgetEncryptionOfArchive(); });
+}
+
+void ZipSystem::dropEntries() {
   const std::lock_guard lock(m_lock);
   m_entries.clear();
   m_archives.clear();
@@ -152,9 +181,7 @@ void ZipSystem::startNewZip(std::string_view path) {
   clear();
   changeSettings([&](ZipSettings& settings) {
     settings.targetPath = path;
-    if (!settings.chosenEncryption) return;
-    settings.encryption = *settings.chosenEncryption;
-    settings.encryptionIsChosen = true;
+    settings.comment = settings.chosenComment;
   });
   const std::lock_guard lock(m_lock);
   m_unreadable.clear();

@@ -30,10 +30,18 @@ struct ZipSettings {
 
   int32_t encryption = kZipPlain, keyBits = 128;
   bool encryptionIsChosen = false;  // by the application; else it is only what the first file of the archive has
-  std::optional<int32_t> chosenEncryption;  // the last choice, which holds again for the next new archive
+  int32_t keyBitsOfArchive = 0;     // of its first file: what is added gets no shorter key
   std::string passwordCharset = "ansi";
   Password decryptPassword = std::make_shared<SecretBytes>(), encryptPassword = decryptPassword;
 
+  // The application's last choices. The archive that is open may have others, and so may what was written.
+  std::optional<int32_t> chosenEncryption;
+  std::string chosenComment;
+  Password chosenDecryptPassword = decryptPassword;
+
+  std::vector<Password> passwordsForReading() const;  // to be tried in this order
+  ZipSettings readingOnlyWith(const Password& password) const;
+  void forgetEncryptionOfArchive();
   zip::Method methodOfNewEntries() const { return zipx ? zipxMethod : zip::kDeflated; }
   static std::string normalExtension(std::string_view text);  // " .PNG" is "png"
 };
@@ -50,7 +58,7 @@ class ZipSystem {
   bool openFromMemory(DataBuffer& bytes, LogBase& log);  // takes them over
   bool addArchive(const char* path, LogBase& log);       // its entries alone, behind the present ones
   bool reopen(const char* path, LogBase& log);           // what was written, in place of all entries
-  void clear();
+  void clear();                                          // the settings for encryption are the application's again
   void startNewZip(std::string_view path);
   std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
   // False for a file that could not be read when it was to be opened: its entries are not among these.
@@ -97,6 +105,7 @@ class ZipSystem {
   std::shared_ptr<ZipArchive> readArchive(const char* path, LogBase& log);
   bool adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log);
   void addEntries(const std::shared_ptr<ZipArchive>& archive);
+  void dropEntries();
   void freeze(int change);
   // These need the lock.
   void count(const ZipEntryBase& entry, int change);

@@ -106,8 +106,12 @@ bool writeZipToFile(ZipSystem& system, const ZipListener& listener, LogBase& log
     return refuse("Failed to create output file.", log);
   ZipWriter writer(system, file, 0, listener, log);
   writer.leaveOut([&](const FileStatus& other) { return file.isItself(other); });
-  if (!writeAnnounced(writer, listener.events) || !file.truncateAt(writer.endOffset(), log)) return false;
-  return exists ? moveFromTempZipToTarget(file, log) : file.commit(log);
+  if (!writeAnnounced(writer, listener.events) || !file.truncateAt(writer.endOffset(), log) ||
+      !(exists ? moveFromTempZipToTarget(file, log) : file.commit(log)))
+    return false;
+  if (!settings->encryptPassword->isEmpty())  // it opens what was written
+    system.changeSettings([&](ZipSettings& now) { now.decryptPassword = settings->encryptPassword; });
+  return true;
 }
 
 bool writeZipToMemory(ZipSystem& system, DataBuffer& out, uint64_t offsetOfBuffer, const ZipListener& listener,

@@ -81,9 +81,6 @@ bool ZipWriter::write(const ZipArchive* before) {
   m_log.LogDataInt64("totalSize64", totalSize(m_entries));
   if ((!before && !copyFront()) || !writeEntries() || !writeEnd(before)) return false;
   m_progress.consumeRemaining(m_log);
-  if (!before && !m_password->isEmpty())
-    m_system.changeSettings(
-        [this](ZipSettings& settings) { settings.decryptPassword = settings.encryptPassword = m_password; });
   return true;
 }
 
@@ -126,7 +123,8 @@ bool ZipWriter::checkSettings() {
 // entry stays as secret as it was, and a new one follows the first file of the archive.
 Protection ZipWriter::protectionFor(const ZipEntryBase& entry) const {
   if (entry.isDirectory()) return {};
-  const Protection ofArchive{m_settings->encryption, m_settings->keyBits};
+  const int32_t formerKeyBits = std::max(m_settings->keyBitsOfArchive, entry.getProtection().keyBits);
+  const Protection ofArchive{m_settings->encryption, std::max(m_settings->keyBits, formerKeyBits)};
   if (const ZipEntryMapped* mapped = entry.asMapped())
     return m_settings->encryptionIsChosen && !mapped->header().isEncrypted() ? ofArchive : Protection();
   return m_settings->encryptionIsChosen || ofArchive.encryption != kZipPlain ? ofArchive : entry.getProtection();

@@ -58,8 +58,8 @@ class ZipWriter {
   Outcome carryOver(const ZipEntryMapped& entry);
   bool isIntact(const ZipEntryMapped& entry);
   enum class Sealed : uint8_t { Right, WithOldPassword, WithAnother };
-  Sealed howSealed(const ZipEntryMapped& entry);
-  Outcome sealAnew(const ZipEntryMapped& entry);
+  Sealed howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening);
+  Outcome sealAnew(const ZipEntryMapped& entry, const ZipSettings::Password& opening);
   bool addToDirectory(const zip::Header& header);
   bool writeEnd(const ZipArchive* before);
   bool aborted();

@@ -53,32 +53,35 @@ bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
   return ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToOutput(nowhere);
 }
 
-// One password opens all of the new archive, when the application has given one for it.
-ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry) {
-  const std::string_view wanted = m_settings->encryptPassword->view(), old = m_settings->decryptPassword->view();
-  if (wanted.empty() || m_oldEntriesOpen || !entry.getProtection().encryption) return Sealed::Right;
-  const bool isChanged = !old.empty() && old != wanted;
+// One password opens all of the new archive, when the application has given one for it. Tells which one opens the
+// entry as it is.
+ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening) {
+  const ZipSettings::Password& wanted = m_settings->encryptPassword;
+  if (wanted->isEmpty() || m_oldEntriesOpen || !entry.getProtection().encryption) return Sealed::Right;
+  const auto passwords = m_settings->passwordsForReading();
   const auto opensWith = [&](const ZipSettings::Password& password) {
     LogNull quiet;
-    ZipSettings settings = *m_settings;
-    settings.decryptPassword = password;
+    const ZipSettings settings = m_settings->readingOnlyWith(password);
     ZipEntryReader reader(entry, settings, nullptr, quiet);
     // One wrong password in 256 passes the traditional check.
-    if (!isChanged || entry.getProtection().encryption == kZipAes) return reader.open();
+    if (passwords.size() == 1 || entry.getProtection().encryption == kZipAes) return reader.open();
     _qxOutput nowhere;
     return reader.inflateToOutput(nowhere);
   };
-  if (opensWith(m_settings->encryptPassword)) {
-    m_oldEntriesOpen = !isChanged;
-    return Sealed::Right;
+  for (const ZipSettings::Password& password : passwords) {
+    if (!opensWith(password)) continue;
+    opening = password;
+    m_oldEntriesOpen = passwords.size() == 1;
+    return password->view() == wanted->view() ? Sealed::Right : Sealed::WithOldPassword;
   }
-  return isChanged && opensWith(m_settings->decryptPassword) ? Sealed::WithOldPassword : Sealed::WithAnother;
+  return Sealed::WithAnother;
 }
 
-ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry) {
+ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry, const ZipSettings::Password& opening) {
+  const ZipSettings reading = m_settings->readingOnlyWith(opening);
   auto plain = std::make_shared<ZipEntryData>(entry.getFileName());
   DataBuffer bytes;
-  if (!ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToBuffer(bytes) || !plain->take(bytes))
+  if (!ZipEntryReader(entry, reading, nullptr, m_log).inflateToBuffer(bytes) || !plain->take(bytes))
     return Outcome::Failed;
   plain->comment = entry.getComment();
   plain->time = entry.getLastModTime();
@@ -93,8 +96,9 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
     m_log.LogError("Zip entry has null filename.");
     return Outcome::Failed;
   }
-  const Sealed sealed = howSealed(entry);
-  if (sealed == Sealed::WithOldPassword) return sealAnew(entry);
+  ZipSettings::Password opening;
+  const Sealed sealed = howSealed(entry, opening);
+  if (sealed == Sealed::WithOldPassword) return sealAnew(entry, opening);
   if (sealed == Sealed::WithAnother) {
     m_log.LogError("The entry has another password than EncryptPassword. Set DecryptPassword to the old one.");
     return Outcome::Failed;

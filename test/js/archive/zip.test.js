@@ -99,9 +99,14 @@ test('a handle follows its entry through changes, until the entry is gone', () =
   const [a2, c] = list(zip);
   assert.deepStrictEqual([a2.Comment, Date.parse(a2.FileDateTimeStr)], ['noté', Date.parse('2060-05-04T10:20:30Z')]);
   assert.match(c.GetDt().GetAsTimestamp(true), /^1980-01-01T00:00:00/);
-  const stream = Object.assign(new tolvane.Stream(), { SinkFile: dir('sink') });
-  must(c, 'UnzipToStream', stream);
-  assert.strictEqual(fs.readFileSync(dir('sink'), 'utf8'), 'two');
+  const empty = must(holding({ empty: '' }), 'GetEntryByIndex', 0);
+  for (const [entry, text] of [[c, 'two'], [empty, ''], [c, 'two']]) {
+    const stream = Object.assign(new tolvane.Stream(), { SinkFile: dir('sink') }); // that nobody closes
+    must(entry, 'UnzipToStream', stream);
+    assert.strictEqual(fs.readFileSync(dir('sink'), 'utf8'), text);
+    must(c, 'UnzipToStream', stream);
+    assert.strictEqual(fs.readFileSync(dir('sink'), 'utf8'), `${text}two`);
+  }
   must(zip, 'DeleteEntry', c);
   fails(zip, 'DeleteEntry', [c], /Nothing deleted/);
   assert.strictEqual(new tolvane.ZipEntry().NextEntry(), null);
@@ -438,6 +443,53 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
   must(zip, 'AppendData', 'a', Buffer.from('today'));
   must(zip, 'WriteZip');
   assert.strictEqual(opened(dir('today.zip')).Encryption, 4);
+
+  for (const [method, ...args] of [['CloseZip'], ['OpenZip', dir('missing.zip')], ['OpenFromMemory', Buffer.from('no zip')]]) {
+    must(zip, 'OpenZip', backup);
+    zip[method](...args);
+    must(zip, 'AppendData', 'a', Buffer.from('secret'));
+    assert.strictEqual(opened(must(zip, 'WriteToMemory')).Encryption, 4, method);
+  }
+});
+
+test('one object serves the archives of many customers', () => {
+  const zip = make();
+  const reopened = (file, password) => {
+    const again = opened(file, { DecryptPassword: password });
+    return list(again).map((entry) => [must(entry, 'UnzipToString', 0, 'utf-8'), entry.EncryptionKeyLen]);
+  };
+  for (const protection of [{ Encryption: 4, EncryptKeyLength: 256 }, { PasswordProtect: true }]) {
+    const customers = ['one', 'two'].map((name) =>
+      [name, dir(`${name}.zip`, bytesOf({ old: name }, { ...protection, EncryptPassword: name, Comment: name }))]);
+    const bits = protection.EncryptKeyLength ?? 0;
+    for (const [name, file] of customers) {
+      must(zip, 'OpenZip', file);
+      zip.DecryptPassword = name;
+      must(zip, 'AppendString', 'new', 'x');
+      must(zip, 'WriteZipAndClose');
+      assert.deepStrictEqual(reopened(file, name), [[name, bits], ['x', bits]]);
+
+      must(zip, 'OpenZip', file);
+      must(zip, 'NewZip', dir('next.zip'));
+      must(zip, 'AppendString', 'new', 'x');
+      const next = opened(must(zip, 'WriteToMemory'));
+      assert.deepStrictEqual([next.Encryption, next.PasswordProtect, next.Comment], [0, false, '']);
+    }
+  }
+});
+
+test('a new password for many archives', () => {
+  for (const protection of [{ Encryption: 4 }, { PasswordProtect: true }]) {
+    const zip = make({ DecryptPassword: 'p', EncryptPassword: 'q' });
+    for (const name of ['one', 'two']) {
+      const file = dir(`${name}.zip`, bytesOf({ name }, { ...protection, EncryptPassword: 'p' }));
+      must(zip, 'OpenZip', file);
+      assert.strictEqual(textOf(opened(must(zip, 'WriteToMemory'), { DecryptPassword: 'q' }), 'name'), name);
+      must(zip, 'WriteZip'); // the entries are still those with the old password
+      assert.strictEqual(textOf(zip, 'name'), name);
+      assert.strictEqual(textOf(opened(file, { DecryptPassword: 'q' }), 'name'), name);
+    }
+  }
 });
 
 test('one password opens all of an archive whose password was changed', () => {
