@@ -12,7 +12,8 @@ namespace {
 
 constexpr int16_t kUnusedLength = 8;  // any but 1, since the processor would wait for the cost of the next position
 
-// The bits that each symbol costs. What does not occur costs as much as what occurs half a time.
+// The bits that each symbol costs: one at least, however often it occurs. What does not occur costs as much as what
+// occurs half a time.
 void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* prices) {
   uint32_t total = 0;
   for (uint32_t s = 0; s < n; s++) total += counts[s];
@@ -21,7 +22,7 @@ void priceSymbols(const uint32_t* counts, uint32_t n, bool wholeBits, float* pri
   if (wholeBits) huffmanLengths(counts, n, kMaxCodeLength, lengths);
   for (uint32_t s = 0; s < n; s++) {
     const float bits = !counts[s] ? all + 1 : wholeBits ? lengths[s] : all - std::log2(float(counts[s]));
-    prices[s] = std::clamp(bits, 0.1f, float(kMaxCodeLength));
+    prices[s] = std::clamp(bits, 1.f, float(kMaxCodeLength));
   }
 }
 
