@@ -13,7 +13,7 @@ bool ClsBz2::run(const char* method, Way way, const auto& in, auto& out, Progres
   CodecEnds ends;
   if (!ends.openInput(in, m_log) || !ends.openOutput(out, m_log)) return false;
   if (way == Way::Uncompress) ends.expectDecompressed(m_log);
-  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputFileSize(m_log));
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputSize(m_log));
   TolvaneBzip2 bzip2;
   const bool coded =
       way == Way::Compress

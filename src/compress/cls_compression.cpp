@@ -114,15 +114,14 @@ bool ClsCompression::charsetBytesToString(Step step, const DataBuffer& bytes, XS
   return out.appendUtf16LeN(reinterpret_cast<const uint16_t*>(units.getData()), units.getSize() / 2);
 }
 
-bool ClsCompression::isBase64() const {
-  const int32_t mode = m_encoding.getMode();
+static bool isBase64(int32_t mode) {
   return mode == EncodingMode::base64 || mode == EncodingMode::base64Mime || mode == EncodingMode::modBase64 ||
          mode == EncodingMode::base64url;
 }
 
 // The texts of all pieces together are one base64 text, in one line.
 bool ClsCompression::encodeStreamedBytes(Step step, const DataBuffer& bytes, XString& out) {
-  if (!isBase64()) return bytes.isEmpty() || m_encoding.encodeBinary(bytes, out, true, m_log);
+  if (!isBase64(m_encoding.getMode())) return bytes.isEmpty() || m_encoding.encodeBinary(bytes, out, true, m_log);
   DataBuffer groups;
   if (!groups.takeData(m_carryBytes) || !groups.appendDb(bytes)) return false;
   const uint32_t rest = step == Step::End ? 0 : groups.getSize() % 3;
@@ -132,10 +131,34 @@ bool ClsCompression::encodeStreamedBytes(Step step, const DataBuffer& bytes, XSt
   return ContentCoding::encodeBase64NoCrlf(groups.getData(), groups.getSize(), out.getUtf8Sb_rw());
 }
 
+// So many letters stand together for whole bytes, with any white space between them; 0: no such encoding.
+static size_t lettersInGroup(int32_t mode) {
+  switch (mode) {
+    case EncodingMode::hex:
+    case EncodingMode::hexLower:
+      return 2;
+    case EncodingMode::base32:
+      return 8;
+    default:
+      return isBase64(mode) ? 4 : 0;
+  }
+}
+
+// How much of a text in another encoding can be decoded while more is to come: an escape such as %C3 may be cut.
+static size_t sizeWithoutCutEscape(int32_t mode, std::string_view text) {
+  constexpr size_t kEscapeSize = 3;
+  const bool isUrl = mode == EncodingMode::url || (mode >= EncodingMode::urlRfc1738 && mode <= EncodingMode::urlOauth);
+  const size_t escape = isUrl ? text.rfind('%') : text.npos;
+  return escape != text.npos && text.size() - escape < kEscapeSize ? escape : text.size();
+}
+
 Kept ClsCompression::decodeStreamedText(Step step, const XString& text, DataBuffer& out) {
-  if (!isBase64()) return m_encoding.decodeBinary(text, out, false, m_log);
-  std::ranges::copy_if(text.view(), std::back_inserter(m_carryText), [](uint8_t c) { return c > ' '; });
-  const size_t size = m_carryText.size() - (step == Step::End ? 0 : m_carryText.size() % 4);
+  const int32_t mode = m_encoding.getMode();
+  const size_t group = lettersInGroup(mode);
+  std::ranges::copy_if(text.view(), std::back_inserter(m_carryText), [&](uint8_t c) { return !group || c > ' '; });
+  const size_t size = step == Step::End ? m_carryText.size()
+                      : group           ? m_carryText.size() - m_carryText.size() % group
+                                        : sizeWithoutCutEscape(mode, m_carryText);
   XString groups;
   groups.appendUtf8N(m_carryText.data(), size);
   m_carryText.erase(0, size);

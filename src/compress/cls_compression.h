@@ -146,7 +146,6 @@ class ClsCompression : public ClsBase {
 
   bool stringToCharsetBytes(Step step, const XString& text, DataBuffer& out);
   bool charsetBytesToString(Step step, const DataBuffer& bytes, XString& out);
-  bool isBase64() const;
   bool encodeStreamedBytes(Step step, const DataBuffer& bytes, XString& out);
   Kept decodeStreamedText(Step step, const XString& text, DataBuffer& out);
 

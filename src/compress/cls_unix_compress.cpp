@@ -14,7 +14,7 @@ bool ClsUnixCompress::run(bool packed, const auto& in, auto& out, ProgressEvent*
   CodecEnds ends;
   if (!ends.openInput(in, m_log) || !ends.openOutput(out, m_log)) return false;
   if (packed) ends.expectDecompressed(m_log);
-  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputFileSize(m_log));
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, ends.inputSize(m_log));
   _qxIoParams io(progress.getPm());
   if (!ends.end(code(ends.input(), ends.output(), io), m_log)) return false;
   progress.consumeRemaining(m_log);

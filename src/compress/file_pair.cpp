@@ -40,6 +40,7 @@ bool CodecEnds::openInput(const XString& path, LogBase& log) {
 }
 
 bool CodecEnds::openInput(const DataBuffer& bytes, LogBase&) {
+  m_memoryInput.m_progressByBytes = true;
   m_memoryInput.initializeMemSource(bytes.getData(), bytes.getSize());
   return true;
 }
@@ -56,7 +57,7 @@ bool CodecEnds::openOutput(DataBuffer& bytes, LogBase&) {
 
 void CodecEnds::expectDecompressed(LogBase& log) {
   constexpr uint64_t kUsualRatio = 3, kLarge = 4 << 20, kLargestGuess = 256 << 20;
-  const uint64_t size = kUsualRatio * (m_inPath ? uint64_t(inputFileSize(log)) : m_memoryInput.remainingSize());
+  const uint64_t size = kUsualRatio * uint64_t(inputSize(log));
   if (m_outBytes && size >= kLarge) m_outBytes->ensureBuffer(std::min(size, kLargestGuess));
 }
 

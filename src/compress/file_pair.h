@@ -44,7 +44,10 @@ class CodecEnds {
 
   DataSource& input() { return m_inPath ? static_cast<DataSource&>(m_files.input) : m_memoryInput; }
   _qxOutput& output() { return m_memoryOutput ? static_cast<_qxOutput&>(*m_memoryOutput) : m_files.output; }
-  int64_t inputFileSize(LogBase& log) { return m_inPath ? m_files.input.getFileSize64(log) : 0; }
+  // Before it is read.
+  int64_t inputSize(LogBase& log) {
+    return m_inPath ? m_files.input.getFileSize64(log) : int64_t(m_memoryInput.remainingSize());
+  }
 
  private:
   const char* m_inPath = nullptr;

@@ -211,8 +211,10 @@ int32_t ClsTar::UntarFromMemory(const DataBuffer& archive, ProgressEvent* events
   frame.quiet();
   MemoryDataSource source;
   source.initializeMemSource(archive.getData(), archive.getSize());
-  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
-  return _untar(source, archive.getSize(), untarOptions(), progress.getPm());
+  ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale, archive.getSize());
+  const int32_t count = _untar(source, archive.getSize(), untarOptions(), progress.getPm());
+  if (count >= 0) progress.consumeRemaining(frame.log);
+  return count;
 }
 
 bool ClsTar::UntarFirstMatchingToMemory(const DataBuffer& archive, const XString& pattern, DataBuffer& out) {

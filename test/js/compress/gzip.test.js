@@ -146,9 +146,20 @@ test('every percent is told', () => {
     UncompressFileToMem: [zipped],
     UncompressMemToFile: [fs.readFileSync(zipped), out],
   };
-  for (const [method, args] of Object.entries(calls)) {
+  const { Bz2, Tar } = tolvane;
+  const tar = dir('percents.tar');
+  const packer = new Tar();
+  packer.AddFile(file);
+  must(packer, 'WriteTar', tar);
+  for (const [Class, method, args] of [
+    ...Object.entries(calls).map(([method, args]) => [Gzip, method, args]),
+    [Bz2, 'CompressMemory', [plain]],
+    [Tar, 'UntarFromMemory', [fs.readFileSync(tar)]],
+  ]) {
     const percents = [];
-    must(Object.assign(new Gzip(), { PercentDone: (percent) => void percents.push(percent) }), method, ...args);
+    const object = Object.assign(new Class(), { PercentDone: (percent) => void percents.push(percent) });
+    if (Class === Tar) object.UntarFromDir = dir('percents.untar');
+    must(object, method, ...args);
     assert.ok(percents.length > 20 && percents.at(-1) === 100, `${method}: ${percents}`);
   }
 });

@@ -39,9 +39,11 @@ test('names of algorithms, and the one that is not there', () => {
 });
 
 test('pictures and tables of numbers take no more room than with zlib', () => {
+  let seed = 1;
   const kinds = {
     'few colours': (i) => (i % 1000 - 300 >>> 0 < (i / 1000 | 0) % 50 ? 255 : 0),
     rings: (i) => Math.hypot(i % 1000 - 500, i / 1000 - 100) / 4,
+    'black on white': () => ((seed = Math.imul(seed, 1103515245) + 12345) >>> 8) % 20 && 255,
     'numbers of four bytes': (i) => (i >> 2) * 3 + (i >> 2) * 7919 % 4 >> 8 * (i & 3),
   };
   for (const [kind, byteAt] of Object.entries(kinds)) {
@@ -112,6 +114,11 @@ for (const algorithm of streamed) {
       const encoded = inPieces(textual, 'CompressStringENC', text, 5);
       assert.strictEqual(readers[algorithm](Buffer.from(encoded, 'base64')).toString(), '\uFEFF' + text);
       assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded.replace(/.{10}/g, '$&\r\n'), 3), text);
+    }
+    for (const EncodingMode of ['hex', 'hex_lower', 'base32', 'url', 'url_rfc1738']) {
+      const textual = make(algorithm, { EncodingMode, Charset: 'utf-8' });
+      const encoded = must(textual, 'CompressStringENC', text);
+      for (const size of [1, 7]) assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded, size), text, EncodingMode);
     }
 
     const stream = (SourceFile, SinkFile) => Object.assign(new tolvane.Stream(), { SourceFile, SinkFile });
