@@ -19,4 +19,7 @@ inline bool climbs(std::string_view name) {
   return name.find("..") != name.npos && ('/' + withSlashes(std::string(name)) + '/').find("/../") != std::string::npos;
 }
 
+// An archive may hold any bytes. What XML has no place for becomes the replacement character.
+std::string asXmlText(std::string_view text);
+
 }  // namespace tolvane

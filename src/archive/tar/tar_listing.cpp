@@ -2,30 +2,19 @@
 
 #include <algorithm>
 
+#include "archive/entry_name.h"
 #include "archive/tar/tar_parser.h"
 #include "core/log/log_base.h"
 #include "core/string/cstring.h"
 #include "core/string/number_text.h"
 #include "core/string/string_buffer.h"
 #include "text/sys_time.h"
-#include "text/utf.h"
 
 namespace tolvane {
 
-static bool isXmlCharacter(uint32_t c) {
-  return c < ' ' ? isTextSpace(char(c)) : c < 0xD800 || (c >= 0xE000 && c != 0xFFFE && c != 0xFFFF);
-}
-
-// An archive may hold any bytes. What XML has no place for becomes the replacement character.
 static void appendXmlText(std::string& xml, std::string_view text) {
   StringBuffer clean;
-  while (!text.empty()) {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
-    uint32_t c = 0;
-    const int length = utf::readUtf8(bytes, bytes + text.size(), c);
-    clean.append(length > 0 && isXmlCharacter(c) ? text.substr(0, length) : "\uFFFD");
-    text.remove_prefix(std::max(length, 1));
-  }
+  clean.append(asXmlText(text));
   clean.escapeMarkupKeepEntities();
   xml += clean.view();
 }

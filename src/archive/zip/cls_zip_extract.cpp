@@ -84,7 +84,10 @@ bool ClsZip::VerifyPassword() {
     if (!entry->asMapped()) continue;
     const zip::Header header = entry->asMapped()->header();
     if (header.compressedSize == 0 || !(header.hasZipCrypto() || header.aes())) continue;
-    const bool valid = ZipEntryReader(*entry, *m_system->settings(), nullptr, frame.log).open();
+    const auto settings = m_system->settings();
+    ZipEntryReader reader(*entry, *settings, nullptr, frame.log);
+    _qxOutput nowhere;  // one wrong password in 256 passes the traditional check, but gives no right data
+    const bool valid = header.aes() ? reader.open() : reader.inflateToOutput(nowhere);
     frame.log.LogInfo(valid ? "Password is valid" : "Password is NOT valid.");
     return valid;
   }

@@ -79,7 +79,7 @@ class Listing {
   explicit Listing(TreeNode& root) : m_root(root) {}
 
   void add(const ZipEntryBase& entry) {
-    const std::string name = withSlashes(entry.getFileName());
+    const std::string name = asXmlText(withSlashes(entry.getFileName()));
     std::string_view rest = name;
     if (rest.ends_with('/')) rest.remove_suffix(1);
     TreeNode* directory = &m_root;

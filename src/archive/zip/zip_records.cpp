@@ -64,6 +64,9 @@ void widen(Header& header, std::string_view field) {
 }
 
 bool isUtf8(std::string_view text) { return isValidUtf8(text.data(), text.size()); }
+uint32_t crcOf(std::string_view text) {
+  return ZipCRC::getCRC(reinterpret_cast<const uint8_t*>(text.data()), text.size());
+}
 
 // Whether names in the two western DOS code pages hold this byte; the others draw boxes there.
 bool isDosLetter(uint8_t b) {
@@ -157,7 +160,7 @@ void appendAesField(const AesField& field, std::string& extra) {
 uint16_t markName(std::string_view name, std::string& extra) {
   if (is7bit(name.data(), name.size()) || !isUtf8(name)) return 0;
   std::string data = "\1";
-  put32(data, ZipCRC::getCRC(reinterpret_cast<const uint8_t*>(name.data()), name.size()));
+  put32(data, crcOf(name));
   appendField(kUnicodePathField, data.append(name), extra);
   return kUtf8;
 }
@@ -187,11 +190,20 @@ bool Header::isDirectory() const {
   return (externalAttributes & kAttributeDirectory) || (size == 0 && name.ends_with('/'));
 }
 
+// Unix programs write names as they lie on the disk, whatever code page those from Windows have.
+static bool isNamedOnUnix(const Header& header) {
+  constexpr uint8_t kUnix = 3, kMac = 19;
+  const int system = header.versionMadeBy >> 8;
+  return system == kUnix || system == kMac;
+}
+
 std::string Header::decodedName(int32_t codePage) const {
-  if (const auto data = findField(extra, kUnicodePathField); data && data->size() > kUnicodePathHeadSize)
-    return std::string(data->substr(kUnicodePathHeadSize));
+  if (const auto data = findField(extra, kUnicodePathField);
+      data && data->size() > kUnicodePathHeadSize && readUint32(true, data->data() + 1) == crcOf(name))
+    return std::string(data->substr(kUnicodePathHeadSize));  // else somebody has renamed the entry without it
   if (flags & kUtf8) return std::string(name);
-  return withSlashes(toUtf8(name, chooseNameCodePage(name, codePage)));
+  const bool wasUtf8 = isNamedOnUnix(*this) && isUtf8(name);
+  return withSlashes(toUtf8(name, wasUtf8 ? int32_t{CodePage::utf8} : chooseNameCodePage(name, codePage)));
 }
 
 std::string Header::decodedComment(int32_t codePage) const {

@@ -86,7 +86,7 @@ test('only a stream may lack its end, and only between entries', () => {
     const cut = bytes.subarray(0, length);
     assert.strictEqual(tar.VerifyTar(dir('x.tar', cut)), whole, `${length}`);
     assert.strictEqual(tar.Untar(dir('x.tar')), whole ? 2 : -1);
-    assert.strictEqual(tar.LastMethodSuccess, true);
+    assert.strictEqual(tar.LastMethodSuccess, whole);
     assert.strictEqual(tar.ListXml(dir('x.tar')) !== null, whole);
     assert.strictEqual(tar.UntarGz(dir('x.tgz', zlib.gzipSync(cut))), stream, `${length}`);
   }

@@ -61,6 +61,8 @@ test('entries are made from every form of data, and found again', () => {
     ['Ã©', 'é', 'hi', 'packed', 'packed', 'packed', 'bd', '', '']
   );
   assert.deepStrictEqual([again.Comment, again.NumEntries, again.FileCount], ['größer', 9, 8]);
+  const odd = must(holding({ 'ctl\x01': '' }), 'GetDirectoryAsXML');
+  assert.ok(odd.includes('<file>ctl\uFFFD</file>'), odd);
   assert.strictEqual(again.GetEntryByName('VOID\\').FileName, 'void/');
   assert.strictEqual(again.FirstMatchingEntry('*.TXT').NextMatchingEntry('r*').FileName, 'readme.txt');
   assert.strictEqual(again.GetEntryByID(again.GetEntryByIndex(5).EntryID).NextEntry().FileName, 'bd');
@@ -238,8 +240,11 @@ test('passwords: right, wrong, missing, and data that was tampered with', () => 
     assert.strictEqual(textOf(zip, 'a.zip'), 'secret text');
     assert.strictEqual(zip.IsPasswordProtected(dir('protected.zip', bytes)), !settings.Encryption);
 
-    // The check of the traditional encryption lets a few wrong passwords pass.
-    assert.ok(['a', 'b', 'c', 'd', 'e', 'f'].some((wrong) => ((zip.DecryptPassword = wrong), !zip.VerifyPassword())));
+    // One wrong password in 256 fits the header of the traditional encryption.
+    for (let i = settings.Encryption ? 1999 : 0; i < 2000; i++) {
+      zip.DecryptPassword = `wrong${i}`;
+      assert.ok(!zip.VerifyPassword(), zip.DecryptPassword);
+    }
     const there = dir('wrong/a.zip', 'mine');
     fails(zip, 'Unzip', [dir('wrong')], /password/i);
     assert.strictEqual(fs.readFileSync(there, 'utf8'), 'mine');

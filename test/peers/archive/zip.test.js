@@ -165,6 +165,21 @@ test('comments and times go both ways; old names are read by their code page', (
   );
 });
 
+test('names that were written on Unix, or changed by who does not know all their fields', () => {
+  const file = fresh('.zip');
+  sh('cd sub && zip -q "$1" *', file);
+  for (const OemCodePage of [437, 932, 1252]) {
+    assert.ok(must(opened(file, { OemCodePage }), 'GetEntryByName', 'тест あ é.txt'), OemCodePage);
+  }
+  const zip = new tolvane.Zip();
+  must(zip, 'AppendString', 'größe', 'x');
+  let n = 0; // each name stands in a header and then in a field behind it
+  const renamed = must(zip, 'WriteToMemory').toString('latin1').replace(/gr\xc3\xb6\xc3\x9fe/g, (name) => (n++ % 2 ? name : 'renamed'));
+  fs.writeFileSync(file, renamed, 'latin1');
+  assert.strictEqual(opened(file).GetEntryByIndex(0).FileName, 'renamed');
+  check(file, { renamed: Buffer.from('x') }, ALL);
+});
+
 test('65535 entries need no ZIP64 record, and one more gets it', () => {
   const zip = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip') });
   for (let i = 0; i < 65535; i++) zip.AppendNew(`${i}`);
