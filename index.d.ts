@@ -636,11 +636,11 @@ export class Cert extends LoggingObject {
   LoadFromBd(bytes: BinData): boolean;
   /** Loads a certificate from bytes, DER or PEM. */
   LoadFromBinary(bytes: Buffer | ArrayBufferView): boolean;
-  /** Loads a certificate from a file, DER or PEM. A key beside it is not taken: see `SetPrivateKeyPem`. */
+  /** Loads a certificate from a file, DER or PEM, with the issuers behind it, but no key: see `SetPrivateKeyPem`. */
   LoadFromFile(path: string): boolean;
   /** Loads a certificate from a smart card, which are not supported here. */
   LoadFromSmartcard(preferredCsp: string): boolean;
-  /** Loads the first certificate of a PEM text. */
+  /** Loads the first certificate of a PEM text, with the issuers behind it. */
   LoadPem(text: string): boolean;
   /** Loads a certificate with its key from a PFX file in a `BinData`. */
   LoadPfxBd(bytes: BinData, password: string): boolean;

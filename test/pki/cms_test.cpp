@@ -13,9 +13,10 @@ Ref<Certificate> signerCert(const std::string& name, bool withKey = true) {
   LogNull log;
   const std::string path = TEST_DATA "/pki/signers/" + name;
   Ref<Certificate> cert = Certificate::createFromFile((path + ".pem").c_str(), nullptr, log);
-  XString key;
-  if (!cert ||
-      (withKey && !(key.loadTextFile((path + ".key").c_str(), "utf-8", &log) && cert->setPrivateKeyPem(key, log))))
+  XString pem;
+  _qxPublicKey key;
+  if (!cert || (withKey && !(pem.loadTextFile((path + ".key").c_str(), "utf-8", &log) && key.loadPem(true, pem, log) &&
+                             cert->setPrivateKey(key, log))))
     throw std::runtime_error("no signer " + name);
   return cert;
 }

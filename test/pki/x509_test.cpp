@@ -21,8 +21,9 @@ Ref<Certificate> patched(const char* name, std::string_view find, std::string_vi
 Ref<Certificate> serverWithKey() {
   Ref<Certificate> cert = testCert("server");
   XString pem;
-  EXPECT_TRUE(pem.loadTextFile(TEST_DATA "/pki/certs/server.key", "utf-8", &quiet) &&
-              cert->setPrivateKeyPem(pem, quiet));
+  _qxPublicKey key;
+  EXPECT_TRUE(pem.loadTextFile(TEST_DATA "/pki/certs/server.key", "utf-8", &quiet) && key.loadPem(true, pem, quiet) &&
+              cert->setPrivateKey(key, quiet));
   return cert;
 }
 

@@ -24,7 +24,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
 
   // Loading. The old certificate is gone even when it fails, and so are the issuers known so far, except with
   // SetFromEncoded and LoadFromSmartcard.
-  /// Loads a certificate from a file, DER or PEM. A key beside it is not taken: see `SetPrivateKeyPem`.
+  /// Loads a certificate from a file, DER or PEM, with the issuers behind it, but no key: see `SetPrivateKeyPem`.
   bool LoadFromFile(const XString& path);
   /// Loads a certificate from bytes, DER or PEM.
   bool LoadFromBinary(const DataBuffer& bytes);
@@ -32,7 +32,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   bool LoadFromBd(ClsBinData* bytes);
   /// Loads a certificate from base64 or PEM.
   bool LoadFromBase64(const XString& text);
-  /// Loads the first certificate of a PEM text.
+  /// Loads the first certificate of a PEM text, with the issuers behind it.
   bool LoadPem(const XString& text);
   /// Loads a certificate from base64, and keeps the issuers known so far.
   bool SetFromEncoded(const XString& text);

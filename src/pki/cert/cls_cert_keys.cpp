@@ -65,12 +65,11 @@ bool ClsCert::SetPrivateKey(ClsPrivateKey* key) {
 
 bool ClsCert::SetPrivateKeyPem(const XString& pem) {
   MethodFrame frame(*this, "SetPrivateKeyPem");
-  if (!needCert(frame.log) || !m_cert->setPrivateKeyPem(pem, frame.log)) return false;
-  _qxPublicKey holder;
-  if (m_cert->getPrivateKey(holder, frame.log) && m_cert->x509().matchesKey(holder)) return frame.done(true);
-  LogNull quiet;
-  m_cert->setPrivateKey(_qxPublicKey(), quiet);
-  return refuse("This is not the private key for this certificate.", frame.log);
+  if (!needCert(frame.log)) return false;
+  _qxPublicKey key;  // stays empty for an empty text, which takes the key away
+  if (!pem.isEmpty() && !(key.loadPem(true, pem, frame.log) && m_cert->x509().matchesKey(key)))
+    return refuse("This is not the private key for this certificate.", frame.log);
+  return frame.done(m_cert->setPrivateKey(key, frame.log));
 }
 
 ClsPublicKey* ClsCert::exportPublicKey(LogBase& log) {

@@ -5,6 +5,7 @@
 #include "core/log/log_base.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/certstore/cert_store.h"
+#include "pki/certstore/system_certs.h"
 #include "text/content_coding.h"
 
 namespace tolvane {
@@ -28,6 +29,19 @@ Ref<Certificate> createFromPkcs7Pem(std::string_view text, SystemCerts* reposito
   DataBuffer der;
   if (!decodeBlock(text, kBeginPkcs7, der, log)) return {};
   return Certificate::certCreateFromDer(der.view(), repository, log);
+}
+
+// As in the files of servers, where each certificate is followed by that of its issuer.
+void addIssuersBehind(const TolvaneX509& first, std::string_view text, SystemCerts& repository) {
+  std::vector<Ref<TolvaneX509>> certs;
+  LogNull quiet;  // the first one can be used without the others
+  readCertBundle(text, certs, quiet);
+  const TolvaneX509* issued = &first;
+  for (const Ref<TolvaneX509>& cert : certs) {
+    if (cert->der() == issued->der() || !issued->isIssuedBy(*cert)) continue;
+    repository.addCertDer(cert->der(), quiet);
+    issued = cert.get();
+  }
 }
 
 bool oidOfPart(const char* part, DataBuffer& oid) {
@@ -106,8 +120,11 @@ Ref<Certificate> Certificate::createFromPemCertificate(std::string_view text, Sy
   }
   DataBuffer bytes;
   if (!decodeBlock(text, kBeginCertificate, bytes, log)) return {};
-  const bool encodedTwice = !beginsAsDer(bytes.view()) && contains(bytes.view(), kBeginCertificate);
-  return (encodedTwice ? createFromPemCertificate : certCreateFromDer)(bytes.view(), repository, log);
+  if (!beginsAsDer(bytes.view()) && contains(bytes.view(), kBeginCertificate))  // encoded twice
+    return createFromPemCertificate(bytes.view(), repository, log);
+  Ref<Certificate> cert = certCreateFromDer(bytes.view(), repository, log);
+  if (cert && repository) addIssuersBehind(cert->x509(), text, *repository);
+  return cert;
 }
 
 bool Certificate::getBase64Der(StringBuffer& out) const {
@@ -208,10 +225,6 @@ bool Certificate::setPrivateKey(const _qxPublicKey& key, LogBase& log) {
 
 bool Certificate::setPrivateKeyDer(const DataBuffer& der, LogBase& log) {
   return replacePrivateKey([&] { return !der.isEmpty() && m_privateKey.loadAnyDer(der, log); }, log);
-}
-
-bool Certificate::setPrivateKeyPem(const XString& pem, LogBase& log) {
-  return replacePrivateKey([&] { return !pem.isEmpty() && m_privateKey.loadPem(true, pem, log); }, log);
 }
 
 void sortBestFirst(std::vector<Ref<Certificate>>& certs) {

@@ -16,7 +16,7 @@ bool beginsAsDer(std::string_view bytes);  // whether a certificate or a bundle 
 class Certificate : public RefCountedObject {
  public:
   // None for what cannot be read. Of several certificates the first counts; the repository, which may be null, gets all
-  // those of a PKCS#7 bundle.
+  // those of a PKCS#7 bundle, and of a PEM text the issuers that follow.
   static Ref<Certificate> createFromX509Ref(Ref<TolvaneX509> x509);
   static Ref<Certificate> certCreateFromDer(std::string_view der, SystemCerts* repository, LogBase& log);
   // Any form: DER, PEM, base64 (also in UTF-16), of a certificate or a bundle.
@@ -59,7 +59,6 @@ class Certificate : public RefCountedObject {
   bool getPrivateKeyPem(StringBuffer& out, LogBase& log);  // appends
   bool setPrivateKey(const _qxPublicKey& key, LogBase& log);
   bool setPrivateKeyDer(const DataBuffer& der, LogBase& log);
-  bool setPrivateKeyPem(const XString& pem, LogBase& log);
 
   SafeBagAttributes bagAttributes;  // under the object's lock
 

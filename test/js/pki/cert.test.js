@@ -129,7 +129,9 @@ test('a private key must be that of the certificate, and stays out of the log', 
   assert.strictEqual(other.SetPrivateKey(key), false);
   assert.match(other.LastErrorText, /This is not the private key for this certificate\./);
 
-  assert.deepStrictEqual([cert.SetPrivateKeyPem(''), cert.HasPrivateKey()], [false, false]);
+  const foreign = crypto.generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ type: 'pkcs8', format: 'pem' });
+  for (const [text, keepsKey] of [[foreign, true], ['no key', true], ['', false]])
+    assert.deepStrictEqual([cert.SetPrivateKeyPem(text), cert.HasPrivateKey()], [false, keepsKey], text);
   must(cert, 'SetPrivateKey', key);
   assert.ok(crypto.createPrivateKey(cert.GetPrivateKeyPem()).equals(crypto.createPrivateKey(pem)));
 });

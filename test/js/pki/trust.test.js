@@ -3,7 +3,7 @@
 const assert = require('node:assert');
 const test = require('node:test');
 const { tolvane, scratch, must } = require('../../support');
-const { pemOf, derOf, certOf } = require('./certs');
+const { pemOf, derOf, certOf, subjectsOf } = require('./certs');
 
 const dir = scratch();
 
@@ -28,6 +28,8 @@ test('issuers and chains', () => {
   assert.deepStrictEqual([chain.NumCerts, chain.NumExpiredCerts, chain.ReachesRoot], [3, 1, true]);
   assert.deepStrictEqual([chain.GetCert(1).SubjectCN, chain.GetCert(3), chain.GetCert(-1)], ['Test Sub', null, null]);
 
+  must(cert, 'LoadPem', ['server', 'client', 'sub', 'root'].map(pemOf).join(''));
+  assert.deepStrictEqual(subjectsOf(cert.GetCertChain()), ['server', 'sub', 'root'].map((name) => certOf(name).SubjectDN));
   must(cert, 'LoadPem', pemOf('server'));
   assert.deepStrictEqual([cert.FindIssuer(), cert.GetCertChain().ReachesRoot, cert.VerifySignature()], [null, false, false]);
   assert.strictEqual(chainOf('server', null, 'root').NumCerts, 1);
