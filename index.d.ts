@@ -4435,9 +4435,9 @@ export class JavaKeyStore extends LoggingObject {
   VerifyKeyedDigest: boolean;
   /** Adds the keys and certificates of a PFX file. */
   AddPfx(pfx: Pfx, alias: string, password: string): boolean;
-  /** Adds a certificate with its private key, under a password of its own. */
+  /** Adds a certificate with its private key, under a password of its own, or renews what has this alias. */
   AddPrivateKey(cert: Cert, alias: string, password: string): boolean;
-  /** Adds a secret key, from encoded text. */
+  /** Adds a secret key, from encoded text, or renews the one with this alias. */
   AddSecretKey(keyText: string, encoding: string, algorithm: string, alias: string, password: string): boolean;
   /** Adds a trusted certificate. */
   AddTrustedCert(cert: Cert, alias: string): boolean;

@@ -85,7 +85,7 @@ const steps = {
   'PFX to Java': only('pfx', to('jks', "use(s.ToJavaKeyStore('me', 'pw'))")),
   'Java to PFX': only('jks', to('pfx', "use(s.ToPfx('pw'))")),
   'Java to PEM': only('jks', to('pem', "use(s.ToPem('pw'))")),
-  'add a secret key': only('jks', adds((number) => `s.AddSecretKey('${secret(number).toString('hex')}', 'hex', 'AES', 'secret', 'pw')`,
+  'add a secret key': only('jks', adds((number) => `s.AddSecretKey('${secret(number).toString('hex')}', 'hex', 'AES', 'secret ${number}', 'pw')`,
     (number) => [`secret ${end(secret(number))}`])),
   'trust the authority': only('jks', adds(() => "s.AddTrustedCert(root, 'Root')", () => module.exports.root)),
   'save a PEM': only('pem', change("use(open(new N.Pem(), 'LoadPem', s.ToPemEx(false, false, false, false, 'aes256', 'pw'), 'pw'))")),

@@ -80,9 +80,9 @@ class ClsJavaKeyStore : public ClsBase, public SystemCertsHolder {
   bool GetTrustedCertAlias(int32_t index, XString& out);
 
   // Changing entries: cls_java_key_store_edit.cpp. Two entries may have the same alias.
-  /// Adds a certificate with its private key, under a password of its own.
+  /// Adds a certificate with its private key, under a password of its own, or renews what has this alias.
   bool AddPrivateKey(ClsCert* cert, const XString& alias, const XString& password);
-  /// Adds a secret key, from encoded text.
+  /// Adds a secret key, from encoded text, or renews the one with this alias.
   bool AddSecretKey(const XString& keyText, const XString& encoding, const XString& algorithm, const XString& alias,
                     const XString& password);
   /// Adds a trusted certificate.

@@ -29,7 +29,17 @@ static void getShortAlias(ClsCert& cert, XString& out) {
     held->getSerialNumber(out);
 }
 
-// An entry with an alias that the script gives is replaced, as its certificate may have been renewed.
+// An entry with an alias that the script gives is replaced, as its certificate or key may have been renewed.
+template <class Entry>
+static void addOrRenew(std::vector<Entry>& entries, Entry entry) {
+  const auto old = std::ranges::find_if(entries, [&](const Entry& each) { return each.isMeantBy(entry.alias); });
+  if (old == entries.end() || entry.alias.empty()) {
+    entries.push_back(std::move(entry));
+  } else {
+    *old = std::move(entry);
+  }
+}
+
 bool ClsJavaKeyStore::setKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XString& alias, bool isGiven,
                                   const XString& password, LogBase& log) {
   for (const char quote : {'\'', '"'}) alias.removeCharOccurances(quote);
@@ -41,12 +51,7 @@ bool ClsJavaKeyStore::setKeyEntry(ClsPrivateKey& key, ClsCertChain& chain, XStri
   log.LogDataLong("privateKeyCertChainLen", chain.get_NumCerts());
   const std::string name = isGiven ? std::string(alias.view()) : m_file.unusedAlias(alias.view());
   JksPrivateKey entry{JksEntry::named(name), std::string(protectedKey.view()), chain.getCertificates()};
-  const auto old = std::ranges::find(m_file.privateKeys, name, &JksEntry::alias);
-  if (old == m_file.privateKeys.end()) {
-    m_file.privateKeys.push_back(std::move(entry));
-  } else {
-    *old = std::move(entry);
-  }
+  addOrRenew(m_file.privateKeys, std::move(entry));
   log.LogInfo("success.");
   return true;
 }
@@ -117,7 +122,7 @@ bool ClsJavaKeyStore::sealSecretKey(std::string_view key, std::string_view algor
                                     const XString& password, LogBase& log) {
   SealedKey sealed;
   if (!sealed.sealKey(password, key, algorithm, log)) return refuse("Unable to seal key.", log);
-  m_file.secretKeys.push_back({JksEntry::named(alias), std::move(sealed)});
+  addOrRenew(m_file.secretKeys, {JksEntry::named(alias), std::move(sealed)});
   return true;
 }
 
@@ -144,7 +149,7 @@ bool ClsJavaKeyStore::AddTrustedCert(ClsCert* cert, const XString& alias) {
   const Ref<Certificate> held = cert->getCertificate();
   if (!held) return refuse("no certificate.", frame.log);
   const auto renewed = std::ranges::find_if(m_file.trustedCerts, [&](const JksTrustedCert& entry) {
-    return entry.alias == alias.view() && entry.cert->x509().subjectValues() == held->x509().subjectValues();
+    return entry.isMeantBy(alias.view()) && entry.cert->x509().subjectValues() == held->x509().subjectValues();
   });
   if (renewed != m_file.trustedCerts.end()) m_file.trustedCerts.erase(renewed);
   appendTrustedCertEntry(*held, alias.view());

@@ -88,6 +88,7 @@ class FileReader {
   bool readEntry() {
     uint32_t tag;
     JksEntry entry;
+    entry.wasRead = true;
     if (!m_in.number(tag)) return refuse("Failed to parse tag.", m_log);
     if (!readText(entry.alias, "Failed to parse alias.")) return false;
     m_log.LogData("alias", entry.alias.c_str());
@@ -228,6 +229,10 @@ std::string JksAliases::next(std::string_view alias) {
 }
 
 JksEntry JksEntry::named(std::string_view alias) { return {std::string(alias), currentUnixTime() * 1000}; }
+
+bool JksEntry::isMeantBy(std::string_view given) const {
+  return alias == given || (wasRead && alias == lowerCase(given));
+}
 
 std::string JksFile::unusedAlias(std::string_view wanted) const {
   const TextSet<> used = aliasesOf(*this);

@@ -12,9 +12,11 @@ namespace tolvane {
 
 struct JksEntry {
   static JksEntry named(std::string_view alias);  // and dated now
+  bool isMeantBy(std::string_view given) const;   // whether a script that gives this alias renews the entry
 
-  std::string alias;  // in its own case; a file has it in lower case, which is how Java looks for it
-  int64_t date = 0;   // milliseconds since 1970
+  std::string alias;     // in its own case; a file has it in lower case, which is how Java looks for it
+  int64_t date = 0;      // milliseconds since 1970
+  bool wasRead = false;  // from a file: the case in which the alias was once given is lost
 };
 
 struct JksPrivateKey : JksEntry {

@@ -181,6 +181,17 @@ test('entries that Java would take for one are all written, and a renewed one ta
   assert.deepStrictEqual(aliases.sort(), ['key', 'key-2', 'key-3', 'key-4']);
 });
 
+test('entries of a file are renewed under the aliases that they were given', () => {
+  const store = new tolvane.JavaKeyStore();
+  must(store, 'LoadBinary', 'x', fullStore().ToBinary('x'));
+  must(store, 'AddPrivateKey', serverWithKey(), 'MyKey', 'newpass');
+  must(store, 'AddTrustedCert', certOf('root'), 'RÖOT 😀');
+  must(store, 'AddSecretKey', SECRET.slice(8), 'hex', 'AES', 'Se"cret', 'newpass');
+  assert.deepStrictEqual(countsOf(store), [1, 2, 1]);
+  must(store, 'GetPrivateKey', 'newpass', 0);
+  assert.strictEqual(store.GetSecretKey('newpass', 0, 'hex'), SECRET.slice(8));
+});
+
 test('a store becomes a set of JSON Web Keys, and a store again', () => {
   const set = jwkSetOf(fullStore(), 'keypass');
   assert.deepStrictEqual(set.keys, [
