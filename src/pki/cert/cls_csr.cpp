@@ -18,8 +18,8 @@ namespace tolvane {
 
 namespace {
 
-constexpr OidBytes kOidExtensionRequest("1.2.840.113549.1.9.14"), kOidRsa("1.2.840.113549.1.1.1"),
-    kOidEcc("1.2.840.10045.2.1"), kOidRsaSha256("1.2.840.113549.1.1.11"), kOidEcdsaSha256("1.2.840.10045.4.3.2");
+constexpr OidBytes kOidExtensionRequest("1.2.840.113549.1.9.14"), kOidRsaSha256("1.2.840.113549.1.1.11"),
+    kOidEcdsaSha256("1.2.840.10045.4.3.2");
 constexpr int kPrivateKey = 1;
 
 // Goes from a reader to the members of its next item.
@@ -111,14 +111,16 @@ bool ClsCsr::SetSubjectField(const XString& oid, const XString& value, const XSt
   return frame.done(setField({oid.getUtf8(), type}, value.getUtf8(), frame.log));
 }
 
-// Only a request for extensions that is the first attribute counts.
+// The request for extensions may stand behind other attributes, such as a password or the version of Windows.
 bool ClsCsr::getExtensionNames(const char* oid, StringBuffer& out, LogBase& log) const {
-  DerReader reader(m_attributes, DerReader::Ber);
+  DerReader attributes(m_attributes, DerReader::Ber), reader;
   DerItem type, item;
   DataBuffer wanted;
-  if (!oidFromDottedText(oid, wanted) || !enter(reader, AsnTag::Sequence) || !reader.read(AsnTag::Oid, type) ||
-      type.content != kOidExtensionRequest)
-    return false;
+  if (!oidFromDottedText(oid, wanted)) return false;
+  do {
+    if (!attributes.read(AsnTag::Sequence, item)) return false;
+    reader = attributes.inside(item);
+  } while (!reader.read(AsnTag::Oid, type) || type.content != kOidExtensionRequest);
   log.LogInfo("Did not find the OID in the typical location.  Checking PKCS9 extensions...");
   if (!enter(reader, AsnTag::Set) || !enter(reader, AsnTag::Sequence)) return refuse("set has no children.", log);
   bool found = false;
@@ -171,14 +173,9 @@ bool ClsCsr::LoadCsrPem(const XString& text) {
 bool ClsCsr::GetPublicKey(ClsPublicKey* out) {
   MethodFrame frame(*this, "GetPublicKey");
   if (!checkObjectArg(out, frame.log)) return false;
-  DerReader reader(m_publicKey, DerReader::Ber);
-  DerItem type;
-  if (!enter(reader, AsnTag::Sequence) || !enter(reader, AsnTag::Sequence) || !reader.read(AsnTag::Oid, type))
-    return refuse("Failed to get the public key bits.", frame.log);
-  if (StringBuffer text; oidToText(type.content, text)) frame.log.LogDataSb("key_type_oid", text);
+  if (m_publicKey.empty()) return refuse("Failed to get the public key bits.", frame.log);
   DataBuffer der;
-  const bool isKnown = type.content == kOidRsa || type.content == kOidEcc;
-  return frame.done((isKnown && der.append(m_publicKey) && out->loadAnyDer(der, frame.log)) ||
+  return frame.done((der.append(m_publicKey) && out->loadAnyDer(der, frame.log)) ||
                     refuse("Failed to load DER.", frame.log));
 }
 

@@ -41,7 +41,7 @@ bool ClsPem::addBlock(const PemBlock& block, const XString& password, int64_t& r
   } else if (sameNoCase(block.label, "PKCS7")) {
     DataBuffer bundle;
     return decodeBody(block.body, bundle, log) && addBundle(bundle.view(), monitor, log);
-  } else if (sameNoCase(block.label, "CERTIFICATE REQUEST")) {
+  } else if (sameNoCase(block.label, "CERTIFICATE REQUEST") || sameNoCase(block.label, "NEW CERTIFICATE REQUEST")) {
     m_csrs.emplace_back(block.body);
   } else if (sameNoCase(block.label, "X509 CRL")) {
     m_crls.emplace_back(block.body);

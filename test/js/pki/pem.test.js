@@ -22,7 +22,7 @@ test('what a text gives', () => {
   for (const [text, ok, expected] of [
     [pemOf('sub') + block('x509 crl', 'AQ==') + keyPem + block('PUBLIC KEY', spki) + block('CERTIFICATE REQUEST', 'Ag=='), true, [1, 1, 1, 1, 1]],
     [pemOf('sub').replace(/-----(.*)-----/g, '---- $1 ----'), true, [0, 0, 1, 0, 0]],
-    [block('NEW CERTIFICATE REQUEST', 'AQ=='), true, [0, 0, 0, 0, 0]],
+    [block('NEW CERTIFICATE REQUEST', 'AQ==') + block('DH PARAMETERS', 'AQ=='), true, [0, 0, 0, 1, 0]],
     [pemOf('sub') + pemOf('root').slice(0, 99), true, [0, 0, 1, 0, 0]],
     [block('CERTIFICATE', 'AQ==') + pemOf('sub'), false, [0, 0, 1, 0, 0]],
     [block('PRIVATE KEY', spki), false, [0, 0, 0, 0, 0]],

@@ -144,10 +144,11 @@ test('OpenSSL accepts our requests', () => {
 });
 
 test('a request is signed again with its extensions', () => {
-  const theirs = openssl('req', '-new', '-key', dir('key', pkcs8(p256)), '-subj', '/O=Öl/CN=old', '-utf8',
+  dir('attributes', '[req]\nprompt=no\ndistinguished_name=none\nattributes=other\n[none]\n[other]\nunstructuredName=x\n');
+  const theirs = openssl('req', '-new', '-key', dir('key', pkcs8(p256)), '-subj', '/O=Öl/CN=old', '-utf8', '-config', dir('attributes'),
     '-addext', 'keyUsage=critical,digitalSignature', '-addext', 'subjectAltName=critical,DNS:a.example,IP:192.0.2.1,email:a@b.example');
   const csr = new tolvane.Csr();
-  must(csr, 'LoadCsrPem', String(theirs));
+  must(csr, 'LoadCsrPem', String(theirs).replaceAll('CERTIFICATE', 'NEW CERTIFICATE')); // as keytool has it
   assert.deepStrictEqual([csr.LoadCsrPem(pemOf('root')), csr.LoadCsrPem(pemOf('root').replaceAll('CATE', 'CATE REQUEST'))], [false, false]);
   assert.deepStrictEqual(['2.5.4.10', '2.5.29.17', '2.5.4.6'].map((oid) => csr.GetSubjectField(oid)), ['Öl', 'a.example,192.0.2.1,a@b.example', null]);
   csr.CommonName = 'new';
@@ -155,4 +156,11 @@ test('a request is signed again with its extensions', () => {
   const text = verifiedText(dir('ours', must(csr, 'GenCsrPem', ours(rsa))));
   assert.match(text, /CN=UTF8STRING:new/);
   assert.strictEqual(extensions(text), extensions(verifiedText(dir('theirs', theirs))));
+
+  for (const key of [newKey('ed25519'), dsa]) {
+    const publicKey = new tolvane.PublicKey();
+    must(csr, 'LoadCsrPem', String(openssl('req', '-new', '-key', dir('key', pkcs8(key)), '-subj', '/CN=a')));
+    must(csr, 'GetPublicKey', publicKey);
+    assert.ok(crypto.createPublicKey(publicKey.GetPem(true)).equals(crypto.createPublicKey(key)));
+  }
 });
