@@ -696,7 +696,7 @@ export class CertStore extends LoggingObject {
   FindCertBySerial(serialNumber: string): Cert | null;
   /** The certificate with a SHA-1 fingerprint, in hex. */
   FindCertBySha1Thumbprint(thumbprint: string): Cert | null;
-  /** The certificate that has the text in a part of its owner's name. Of several, the one that is valid longest. */
+  /** The certificate that has this text as a part of its owner's name. Of several, the one that is valid longest. */
   FindCertBySubject(anyPart: string): Cert | null;
   /** The certificate with this owner's name. */
   FindCertBySubjectCN(commonName: string): Cert | null;

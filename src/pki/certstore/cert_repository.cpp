@@ -87,8 +87,7 @@ Certificate* CertRepository::addCertificate(Certificate& cert, LogBase& log) {
   Namesakes& namesakes = m_bySubject[x509.subjectValues()];
   if (m_all.size() > numBefore) namesakes.all.push_back(kept);
   takeIfBetter(*kept, namesakes.best);
-  XString email;
-  if (LogNull quiet; x509.getEmailAddress(email, quiet)) takeIfBetter(*kept, m_byEmail[lowerCase(email.getUtf8())]);
+  for (const std::string& address : x509.emailAddresses()) takeIfBetter(*kept, m_byEmail[address]);
 
   const auto entry = m_bySerialAndIssuer.emplace(serialAndIssuer(x509), kept).first;
   Certificate* indexed = entry->second;

@@ -20,11 +20,7 @@ bool hasPart(const TolvaneX509& cert, const XString& wanted) {
   return cert.getSubjectPart(oid, value) && value.equalsX(wanted);
 }
 
-bool hasAddress(const TolvaneX509& cert, const XString& wanted) {
-  XString address;
-  LogNull quiet;
-  return cert.getEmailAddress(address, quiet) && address.equalsIgnoreCaseX(wanted);
-}
+bool hasAddress(const TolvaneX509& cert, const XString& wanted) { return cert.isForEmail(wanted); }
 
 // Other programs write hexadecimal with blanks or colons, in either case, and serial numbers without leading zeros.
 bool isSameHex(const XString& text, const XString& wanted) {

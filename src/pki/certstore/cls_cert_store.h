@@ -41,7 +41,7 @@ class ClsCertStore : public ClsBase {
   ClsCert* FindCertBySerial(const XString& serialNumber);
   /// The certificate with a SHA-1 fingerprint, in hex.
   ClsCert* FindCertBySha1Thumbprint(const XString& thumbprint);
-  /// The certificate that has the text in a part of its owner's name. Of several, the one that is valid longest.
+  /// The certificate that has this text as a part of its owner's name. Of several, the one that is valid longest.
   ClsCert* FindCertBySubject(const XString& anyPart);
   /// The certificate with this owner's name.
   ClsCert* FindCertBySubjectCN(const XString& commonName);

@@ -168,12 +168,7 @@ Certificate* SystemCerts::findBySubjectDN(const char* dn, const char* storeDn, L
 
 Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log, bool mustHaveKey) {
   if (!email || !*email) return nullptr;
-  const auto isFor = [email](const TolvaneX509& cert) {
-    XString address;
-    LogNull quiet;
-    return (cert.getSubjectPart(kOidEmail, address) && address.equalsIgnoreCaseUtf8(email)) ||
-           (cert.getRfc822Name(address, quiet) && address.equalsIgnoreCaseUtf8(email));
-  };
+  const XString wanted(email);
   // A message can bring a certificate for any address: only one that an authority vouches for is its owner's.
   const auto isUsable = [&](Certificate& cert) {
     if (mustHaveKey) return cert.hasPrivateKey();
@@ -186,10 +181,12 @@ Certificate* SystemCerts::findByEmailAddr(const char* email, LogBase& log, bool 
   if (Certificate* const first = m_repository.crpFindByEmailAddr(email)) {
     if (isUsable(*first)) return first;
     for (const Ref<Certificate>& known : m_repository.all()) {
-      if (known.get() != first && isFor(known->x509()) && isUsable(*known)) return known.get();
+      if (known.get() != first && known->x509().isForEmail(wanted) && isUsable(*known)) return known.get();
     }
   }
-  const auto match = [&](const TolvaneX509& cert) { return isFor(cert) ? matchIfValid(cert) : StoreMatch::No; };
+  const auto match = [&](const TolvaneX509& cert) {
+    return cert.isForEmail(wanted) ? matchIfValid(cert) : StoreMatch::No;
+  };
   Certificate* const found = remember(findInStores({My, AddressBook}, match, log), log);
   return found && (!mustHaveKey || found->hasPrivateKey()) ? found : nullptr;
 }

@@ -79,6 +79,8 @@ class TolvaneX509 : public RefCountedObject {
   bool getSubjectPart(std::string_view oidOctets, XString& out) const;
   bool getIssuerPart(std::string_view oidOctets, XString& out) const;
   bool getEmailAddress(XString& out, LogBase& log) const;  // of the subject, else as getRfc822Name
+  std::vector<std::string> emailAddresses() const;         // the same, then all alternative names; in lower case
+  bool isForEmail(const XString& address) const;           // one of these, in any case
   // The e-mail address that is the first or second alternative name, else the DNS names joined by commas.
   bool getRfc822Name(XString& out, LogBase& log) const;
 

@@ -1,4 +1,6 @@
 // What a certificate says, as texts, numbers and answers.
+#include <algorithm>
+
 #include "core/lists/arrays.h"
 #include "core/log/log_base.h"
 #include "core/string/xstring.h"
@@ -68,6 +70,31 @@ DerReader TolvaneX509::altNames() const { return membersOf(getExtensionDer(kOidS
 
 bool TolvaneX509::getEmailAddress(XString& out, LogBase& log) const {
   return (getSubjectPart(kOidEmail, out) && !out.isEmpty()) || getRfc822Name(out, log);
+}
+
+std::vector<std::string> TolvaneX509::emailAddresses() const {
+  std::vector<std::string> addresses;
+  XString text;
+  const auto add = [&] {
+    text.toLowerCase();
+    addresses.emplace_back(text.view());
+  };
+  if (LogNull quiet; getEmailAddress(text, quiet)) add();
+  DerReader names = altNames();
+  for (DerItem name; names.next(name);) {
+    if (!name.isContext(kAltEmail)) continue;
+    text.weakClear();
+    appendAsnText(name, text.getUtf8Sb_rw());
+    add();
+  }
+  return addresses;
+}
+
+bool TolvaneX509::isForEmail(const XString& address) const {
+  XString wanted(address.getUtf8());
+  wanted.toLowerCase();
+  const std::vector<std::string> addresses = emailAddresses();
+  return std::ranges::find(addresses, wanted.view()) != addresses.end();
 }
 
 bool TolvaneX509::getRfc822Name(XString& out, LogBase& log) const {

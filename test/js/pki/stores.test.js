@@ -25,8 +25,9 @@ test('a CertStore keeps each certificate once, and finds it', () => {
   must(store, 'LoadPemStr', pemOf('root') + pemOf('server') + pemOf('twin-root'));
   must(store, 'LoadPemFile', certFile('client'));
   must(store, 'LoadPfxFile', dir('a.pfx', serverPfx().ToBinary('pw')), 'pw');
+  must(store, 'LoadPemFile', certFile('two-mails'));
   assert.deepStrictEqual([store.LoadPemFile(dir('path', certFile('v1'))), store.LoadPfxData(serverPfx().ToBinary('pw'), 'no')], [false, false]);
-  assert.deepStrictEqual([0, 1, 2, 3, 4, 5].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'twin-root', 'client', 'sub'].map(derOf), undefined]);
+  assert.deepStrictEqual([0, 1, 2, 3, 4, 5, 6].map((i) => store.GetCertificate(i)?.ExportCertDer()), [...['root', 'server', 'twin-root', 'client', 'sub', 'two-mails'].map(derOf), undefined]);
   store.GetCertificate(1).SetPrivateKeyPem(''); // takes the key from that Cert alone
   assert.ok(isServerKey(store.GetCertificate(1).GetPrivateKeyPem()));
 
@@ -39,6 +40,8 @@ test('a CertStore keeps each certificate once, and finds it', () => {
     ['SubjectCN', server.SubjectCN.toUpperCase()],
     ['SubjectE', client.Rfc822Name.toUpperCase(), 'client'],
     ['Rfc822Name', client.Rfc822Name, 'client'],
+    ['Rfc822Name', 'first@example.com', 'two-mails'],
+    ['SubjectE', 'Second@example.com', 'two-mails'],
     ['SubjectO', server.SubjectO, 'server'],
     ['Subject', server.SubjectO, 'server'],
   ])
