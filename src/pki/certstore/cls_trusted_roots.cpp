@@ -5,6 +5,7 @@
 
 #include "core/call/progress.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/trusted_roots.h"
@@ -65,6 +66,9 @@ bool ClsTrustedRoots::LoadCaCertsPem(const XString& path, ProgressEvent* events)
   std::vector<Ref<TolvaneX509>> roots;
   const bool read = text.loadFromFile(path, frame.log) && readCertBundle(text.view(), roots, frame.log);
   for (const Ref<TolvaneX509>& root : roots) addTrustedRoot(*root, progress.getPm(), frame.log);
+  // One in DER, for example. An empty file is a list of none.
+  if (read && roots.empty() && !trimmedView(text.view()).empty())
+    return refuse("The file has no certificate in PEM.", frame.log);
   return frame.done(read);
 }
 

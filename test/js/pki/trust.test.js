@@ -78,6 +78,7 @@ test('a file of roots gives each of them once', () => {
   assert.deepStrictEqual([roots.GetCert(1).ExportCertDer(), roots.GetCert(3)], [derOf('twin-root'), null]);
   assert.strictEqual(roots.LoadCaCertsPem(dir('damaged', pemOf('sub').replace('MII', 'AII'))), false);
   assert.strictEqual(roots.LoadCaCertsPem(dir('missing')), false);
+  assert.deepStrictEqual([derOf('root'), ' \n'].map((content) => roots.LoadCaCertsPem(dir('none', content))), [false, true]);
 });
 
 test('an empty list ends the implicit trust for good, and leaves the roots of the system', () => {
