@@ -85,7 +85,7 @@ TEST(SshKeys, FilesAndBlobsThatAreCutShortAreRefused) {
     XString line(fixture(name + ".pub").c_str()), comment;
     DataBuffer blob;
     ASSERT_TRUE(key.loadOpenSshPublicKey(line, comment, quiet) && keyToPublicKeyBlob(key, blob, quiet)) << name;
-    EXPECT_EQ(comment.view(), "a");
+    EXPECT_EQ(comment.view(), "a comment");
     for (size_t length = 0; length < blob.getSize(); length++) {
       EXPECT_FALSE(publicKeyBlobsToKey(SecretBytes(blob.view().substr(0, length)), DataBuffer(), true, cut, quiet));
       EXPECT_TRUE(cut.isEmpty());

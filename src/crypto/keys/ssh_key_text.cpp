@@ -51,9 +51,11 @@ bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase
   }
   std::string_view rest = text.view();
   takeWord(rest);  // the type, which the blob tells again
-  const std::string_view base64 = takeWord(rest), firstWord = takeWord(rest);
+  const std::string_view base64 = takeWord(rest);
   if (base64.empty()) return refuse("No Base64 key content found.", log);
-  return loadBase64Blob(base64, *this, log) && comment.setFromUtf8N(firstWord.data(), firstWord.size());
+  const std::string_view behind(base64.end(), text.view().end());
+  const std::string_view restOfLine = trimmedView(firstLine(behind));
+  return loadBase64Blob(base64, *this, log) && comment.setFromUtf8N(restOfLine.data(), restOfLine.size());
 }
 
 // A header that ends with a backslash goes on in the next line.

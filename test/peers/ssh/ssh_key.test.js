@@ -67,7 +67,7 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
     for (const [method, text] of [['FromOpenSshPublicKey', line], ['FromRfc4716PublicKey', read('rfc')]]) {
       const open = load(method, text);
       assert.strictEqual(open.IsPrivateKey, false);
-      assert.strictEqual(blobOf(must(open, 'ToOpenSshPublicKey')), expected);
+      assert.strictEqual(must(open, 'ToOpenSshPublicKey'), line);
       assert.strictEqual(open.ToOpenSshPrivateKey(false), null);
     }
   });
