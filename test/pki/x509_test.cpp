@@ -32,12 +32,14 @@ TEST(X509, NamesInEveryFormat) {
     NameFormat format;
     const char* text;
   } cases[] = {
-      {{}, "Title=Dr, SERIALNUMBER=42, OID.2.5.4.65=P, OU=A, E=a@b"},
-      {{.includeNames = false}, "Dr, 42, P, A, a@b"},
-      {{.reversed = true, .mode = 3}, "E=a@b, OU=A, OID.2.5.4.65=P, SERIALNUMBER=42, T=Dr"},
-      {{.mode = 1}, "2.5.4.12=#0c024472, 2.5.4.5=#13023432, 2.5.4.65=#0c0150, OU=A, 1.2.840.113549.1.9.1=#1603614062"},
+      {{}, "Title=Dr, SERIALNUMBER=42, OID.2.5.4.65=P, OU=A + OU=B, E=a@b"},
+      {{.includeNames = false}, "Dr, 42, P, A + B, a@b"},
+      {{.reversed = true, .mode = 3}, "E=a@b, OU=A + OU=B, OID.2.5.4.65=P, SERIALNUMBER=42, T=Dr"},
+      {{.mode = 1},
+       "2.5.4.12=#0c024472, 2.5.4.5=#13023432, 2.5.4.65=#0c0150, OU=A + OU=B, 1.2.840.113549.1.9.1=#1603614062"},
       {{.mode = 2},
-       "OID.2.5.4.12=#0c024472, OID.2.5.4.5=#13023432, OID.2.5.4.65=P, OU=A, OID.1.2.840.113549.1.9.1=#1603614062"},
+       "OID.2.5.4.12=#0c024472, OID.2.5.4.5=#13023432, OID.2.5.4.65=P, OU=A + OU=B, "
+       "OID.1.2.840.113549.1.9.1=#1603614062"},
   };
   for (const auto& [format, expected] : cases) {
     XString text;
@@ -162,7 +164,7 @@ TEST(DistinguishedName, IsEditedAttributeByAttribute) {
   EXPECT_FALSE(name.setDnField("2.5.4.3|..", AsnTag::Utf8String, "x", quiet));
   XString text;
   name.toDnString(text, quiet);
-  EXPECT_STREQ(text.getUtf8(), "Title=Dr, SERIALNUMBER=42, OU=Ä & B, E=a@b, C=US");
+  EXPECT_STREQ(text.getUtf8(), "Title=Dr, SERIALNUMBER=42, OU=Ä & B + OU=B, E=a@b, C=US");
   DataBuffer der;
   EXPECT_TRUE(name.getDer(der) && der.containsSubstring("\x0B\x0C\x01"
                                                         "B"))

@@ -151,24 +151,15 @@ void appendAsnText(const DerItem& value, StringBuffer& out) {
   }
 }
 
-bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log) {
-  if (!set.is(AsnTag::Set)) return refuse("DistinguishedName: Expected set.", log);
-  if (set.content.empty()) return refuse("DistinguishedName is empty.", log);
-  DerReader attributes(set.content, DerReader::Ber);
-  DerItem attribute, type, value;
-  if (!attributes.read(AsnTag::Sequence, attribute)) return refuse("DistinguishedName: Expected sequence.", log);
-  DerReader parts = attributes.inside(attribute);
-  if (!parts.read(AsnTag::Oid, type)) return refuse("DistinguishedName: Expected oid.", log);
-  if (!parts.next(value)) return true;
-
-  if (!out.isEmpty()) out.append(", ");
+static void appendAttributeText(std::string_view oid, const DerItem& value, const NameFormat& format,
+                                StringBuffer& out) {
   if (format.includeNames) {
-    const bool inHex = appendAttributeName(type.content, format.mode, out);
+    const bool inHex = appendAttributeName(oid, format.mode, out);
     out.appendChar('=');
     if (inHex) {
       out.appendChar('#');
       for (const uint8_t byte : value.whole) out.appendChar2(kHexLower[byte >> 4], kHexLower[byte & 15]);
-      return true;
+      return;
     }
   }
   StringBuffer text;
@@ -177,6 +168,22 @@ bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& o
   if (quoted) out.appendChar('"');
   out.append(text.view());
   if (quoted) out.appendChar('"');
+}
+
+bool appendRdnText(const DerItem& set, const NameFormat& format, StringBuffer& out, LogBase& log) {
+  if (!set.is(AsnTag::Set)) return refuse("DistinguishedName: Expected set.", log);
+  if (set.content.empty()) return refuse("DistinguishedName is empty.", log);
+  DerReader attributes(set.content, DerReader::Ber);
+  const char* separator = ", ";
+  for (DerItem attribute, type, value; !attributes.atEnd();) {
+    if (!attributes.read(AsnTag::Sequence, attribute)) return refuse("DistinguishedName: Expected sequence.", log);
+    DerReader parts = attributes.inside(attribute);
+    if (!parts.read(AsnTag::Oid, type)) return refuse("DistinguishedName: Expected oid.", log);
+    if (!parts.next(value)) continue;
+    if (!out.isEmpty()) out.append(separator);
+    appendAttributeText(type.content, value, format, out);
+    separator = " + ";
+  }
   return true;
 }
 

@@ -1,6 +1,6 @@
 // X.500 names, given as the DER of a Name, as text. Any thread.
 //
-// A name is a list of sets of attributes, of which the first of each set is shown: `C=US, O="Example, Inc.", CN=Test`.
+// A name is a list of sets of attributes, mostly of one each: `C=US, O="Example, Inc.", CN=Max + SERIALNUMBER=1`.
 // Nothing but the comma is escaped, so different names can have the same text: a match proposes a certificate, and only
 // its key proves anything.
 #pragma once

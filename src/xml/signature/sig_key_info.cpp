@@ -1,6 +1,7 @@
 #include "xml/signature/sig_key_info.h"
 
 #include "core/log/refuse.h"
+#include "pki/asn1/der_parts.h"
 #include "pki/x509/distinguished_name.h"
 #include "xml/signature/sig_transform.h"
 #include "xml/signature/sig_tree.h"
@@ -118,10 +119,13 @@ bool hasValuesOf(std::string_view bareText, std::string_view name) {
   bool hasAny = false;
   if (!reader.read(AsnTag::Sequence, sequence)) return false;
   for (reader = reader.inside(sequence); reader.next(set); hasAny = true) {
-    StringBuffer value;
-    LogNull quiet;
-    if (!appendRdnText(set, {.includeNames = false}, value, quiet) || !hasPart(bareText, bareName(value.view())))
-      return false;
+    bool found = false;
+    forEachNameAttribute(der::sequence({set.whole}), [&](std::string_view, const DerItem& value) {
+      StringBuffer text;
+      appendAsnText(value, text);
+      found |= hasPart(bareText, bareName(text.view()));
+    });
+    if (!found) return false;
   }
   return hasAny;
 }

@@ -16,7 +16,7 @@ let numCerts = 0;
 function issue(subject, key, issuer, ...extensions) {
   const config = dir('config', ['[req]', 'distinguished_name=none', '[none]', '[own]', 'O=Own', '[extensions]', ...extensions].join('\n'));
   const signer = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
-  const pem = run('openssl', ['req', '-x509', '-config', config, '-extensions', 'extensions', '-key', key, '-subj', subject, ...signer]);
+  const pem = run('openssl', ['req', '-x509', '-multivalue-rdn', '-config', config, '-extensions', 'extensions', '-key', key, '-subj', subject, ...signer]);
   return { key, file: dir(`${numCerts++}.pem`, pem), der: new crypto.X509Certificate(pem).raw };
 }
 
@@ -79,6 +79,18 @@ test('an unknown extension counts when it is critical', () => {
     for (const chain of [[issue('/CN=Leaf', leafKey, plain, extension), plain, root], [leafOf(marked, '/CN=Leaf'), marked, root]])
       assert.deepStrictEqual([ours(...chain), theirs(...chain)], [good, good], extension);
   }
+});
+
+test('authorities are told apart by all attributes of a part of their names', () => {
+  const nameOf = (unit) => `/O=Own/CN=PKI+OU=${unit}`;
+  const top = trust(issue(nameOf('Root'), rootKey, null, isCa));
+  const sub = issue(nameOf('Sub'), subKey, top, isCa);
+  const chain = [leafOf(sub, '/CN=Leaf'), sub, top];
+  assert.deepStrictEqual([ours(...chain), theirs(...chain)], [true, true]);
+  const cert = new tolvane.Cert();
+  for (const { der } of chain.reverse()) must(cert, 'SetFromEncoded', der.toString('base64'));
+  assert.deepStrictEqual([cert.IssuerDN, cert.VerifySignature(), cert.GetCertChain().NumCerts], ['O=Own, CN=PKI + OU=Sub', true, 3]);
+  trust(root);
 });
 
 test('an authority cannot sign in the name of another', () => {
