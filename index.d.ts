@@ -1319,11 +1319,15 @@ export class Crypt2 extends ReportingObject {
   SetEncodedAad(aad: string, encoding: string): boolean;
   /** The tag that came with the message. Set it before decrypting by GCM, or the call fails. */
   SetEncodedAuthTag(tag: string, encoding: string): boolean;
-  /** Sets the `IV` from encoded text. */
+  /**
+   * Sets the `IV` from encoded text. After one that cannot be read, nothing is encrypted or decrypted until there
+   * is another.
+   */
   SetEncodedIV(iv: string, encoding: string): void;
   /**
-   * Sets the `SecretKey` from encoded text, and `KeyLength` by its size. A text with letters that its encoding
-   * lacks leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what `Decode` gives.
+   * Sets the `SecretKey` from encoded text, and `KeyLength` by its size. An empty text, or one with letters that
+   * its encoding lacks, leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what
+   * `Decode` gives.
    */
   SetEncodedKey(key: string, encoding: string): void;
   /** Sets the `Salt` from encoded text. */

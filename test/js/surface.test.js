@@ -36,7 +36,7 @@ function expectedFlag(method, result) {
   if (method.lms === 'always-true') return true;
   if (method.lms === 'cleared') return false;
   if (method.lms === 'not-negative') return result >= 0;
-  if (method.result === 'Buffer') return undefined; // either
+  if (method.result === 'Buffer' || method.lms === 'told') return undefined; // either
   if (result instanceof m.HttpResponse && !result.StatusCode) return false; // nobody answered
   return method.result === 'bool' ? result : result !== null;
 }

@@ -111,7 +111,9 @@ bool ClsSecureString::HashVal(const XString& encoding, XString& out) {
   LogNull log;
   _clsEncode encoder(encoding);
   const CritSecExitor lock(this);
-  return encoder.encodeBinary(m_hash, out, false, log);
+  // Under a name that is not known, only what was stored once can be verified.
+  return (m_hashId == 0 || hashIdFromLooseName(m_hashName.getUtf8()).isKnown) &&
+         encoder.encodeBinary(m_hash, out, false, log);
 }
 
 bool ClsSecureString::VerifyHash(const XString& hash, const XString& encoding) {

@@ -12,6 +12,7 @@ bool ClsRsa::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
   MethodFrame frame(*this, "SetX509Cert");
   LogBase& log = frame.log;
   log.LogDataLong("usePrivateKey", usePrivateKey);
+  m_key.clear();  // as each import does
   if (!checkObjectArg(cert, log)) return false;
   if (!usePrivateKey) {
     auto key = Ref<ClsPublicKey>::adopt(cert->exportPublicKey(log));

@@ -199,6 +199,7 @@ void ClsCrypt2::put_IV(const DataBuffer& iv) {
   const CritSecExitor lock(this);
   static constexpr uint8_t kNothing = 0;  // an empty IV is filled with zeros like any short one
   m_symmetric.setIVBytes(iv.isEmpty() ? &kNothing : iv.getData(), iv.getSize());
+  m_hasIv = true;
 }
 
 void ClsCrypt2::get_Salt(DataBuffer& out) {
@@ -209,6 +210,7 @@ void ClsCrypt2::get_Salt(DataBuffer& out) {
 void ClsCrypt2::put_Salt(const DataBuffer& salt) {
   const CritSecExitor lock(this);
   m_salt.copyFrom(salt);
+  m_hasSalt = true;
 }
 
 void ClsCrypt2::get_SecretKey(DataBuffer& out) {
@@ -278,24 +280,26 @@ bool ClsCrypt2::SetEncodedAuthTag(const XString& tag, const XString& encoding) {
   return setEncoded(tag, encoding, m_symmetric.m_authTag, frame);
 }
 
+// Scripts get no result from the next three, so what cannot be read must not leave the value of the message before.
 bool ClsCrypt2::SetEncodedSalt(const XString& salt, const XString& encoding) {
   Crypt2Frame frame(*this, "SetEncodedSalt");
-  return setEncoded(salt, encoding, m_salt, frame);
+  m_hasSalt = setEncoded(salt, encoding, m_salt, frame);
+  return m_hasSalt;
 }
 
 bool ClsCrypt2::SetEncodedIV(const XString& iv, const XString& encoding) {
   Crypt2Frame frame(*this, "SetEncodedIV");
   DataBuffer bytes;
-  if (!setEncoded(iv, encoding, bytes, frame)) return false;
+  const bool decoded = setEncoded(iv, encoding, bytes, frame);
   put_IV(bytes);
-  return true;
+  m_hasIv = decoded;
+  return decoded;
 }
 
 bool ClsCrypt2::SetEncodedKey(const XString& key, const XString& encoding) {
   Crypt2Frame frame(*this, "SetEncodedKey");
   frame.log.LogDataX("encoding", encoding);
   SecretBytes bytes;
-  if (key.isEmpty()) return refuse("Key not set, no data provided.", frame.log);
   const bool decoded = NamedEncoding(encoding).decodeKey(key, bytes, frame.log);
   put_SecretKey(bytes);
   if (!decoded)

@@ -155,10 +155,12 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool SetEncodedAad(const XString& aad, const XString& encoding);
   /// The tag that came with the message. Set it before decrypting by GCM, or the call fails.
   bool SetEncodedAuthTag(const XString& tag, const XString& encoding);
-  /// Sets the `IV` from encoded text.
+  /// Sets the `IV` from encoded text. After one that cannot be read, nothing is encrypted or decrypted until there is
+  /// another.
   bool SetEncodedIV(const XString& iv, const XString& encoding);
-  /// Sets the `SecretKey` from encoded text, and `KeyLength` by its size. A text with letters that its encoding lacks
-  /// leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what `Decode` gives.
+  /// Sets the `SecretKey` from encoded text, and `KeyLength` by its size. An empty text, or one with letters that its
+  /// encoding lacks, leaves no key. To open what was once encrypted under such a text, set `SecretKey` to what `Decode`
+  /// gives.
   bool SetEncodedKey(const XString& key, const XString& encoding);
   /// Sets the `Salt` from encoded text.
   bool SetEncodedSalt(const XString& salt, const XString& encoding);
@@ -493,6 +495,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   bool decryptPkcs7(const DataBuffer& in, DataBuffer& out, LogBase& log);
   bool takesWholeMessagesOnly() const;
   bool checkCipherAndKey(Direction direction, LogBase& log) const;
+  bool checkIv(LogBase& log) const;
   bool checkNames(LogBase& log) const;
   bool beginRun(Direction direction, _qxSymSettings& settings, LogBase& log);
   bool decryptedToText(const DataBuffer& plain, XString& out, LogBase& log);  // of a message or a piece of one
@@ -566,6 +569,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   XBurnAfterUsing m_pbesPassword;
   XString m_pbesAlgorithm{"des"};
   DataBuffer m_salt;
+  bool m_hasSalt = true, m_hasIv = true;  // false when a text for them could not be read
   std::atomic<int32_t> m_iterationCount{1024};
   std::atomic<int32_t> m_bcryptCost{10};
 
@@ -574,6 +578,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   std::atomic<NamedAlgorithm> m_pkcs7CipherId{kCipherAes};
   std::atomic<bool> m_oaepPadding{false};
   std::atomic<NamedAlgorithm> m_oaepHashId{kHashSha256}, m_oaepMgfHashId{kHashSha1};
+  bool m_expectsSigner = false;  // m_verifyCert, and nobody when it is missing
   Ref<Certificate> m_signingCert, m_verifyCert, m_decryptCert, m_lastDecryptCert;
   std::vector<Ref<Certificate>> m_encryptCerts;
   qxSecureData m_decryptKey;  // given beside m_decryptCert

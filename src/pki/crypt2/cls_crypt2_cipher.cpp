@@ -25,14 +25,22 @@ bool ClsCrypt2::takesWholeMessagesOnly() const {
   return m_cipherId == kCipherPki || m_cipherId == kCipherPbes1 || m_cipherId == kCipherPbes2;
 }
 
+bool ClsCrypt2::checkIv(LogBase& log) const {
+  return m_hasIv || refuse("There is no IV: the text that was given for it could not be read.", log);
+}
+
 bool ClsCrypt2::checkCipherAndKey(Direction direction, LogBase& log) const {
   if (direction == Direction::Encrypt && !checkNames(log)) return false;
   if (m_cipherId == kCipherRetiredBlowfish)
     return refuse(R"(Update your application's source code to use "blowfish2" instead of "blowfish")", log);
   if (m_symmetric.m_cipherMode == kModeGcm && (m_cipherId == kCipherChaCha || m_cipherId == kCipherArc4))
     return refuse(R"(A stream cipher has no mode "gcm". To authenticate, use ChaCha20 in mode "aead".)", log);
-  if (m_cipherId == kCipherNone || takesWholeMessagesOnly() || !m_symmetric.m_secretKey.isEmpty()) return true;
-  return refuse("No secret key has been set.  Need a secret key for symmetric encryption algorithms", log);
+  if (m_cipherId == kCipherNone || takesWholeMessagesOnly()) return true;
+  if (m_symmetric.m_secretKey.isEmpty())
+    return refuse("No secret key has been set.  Need a secret key for symmetric encryption algorithms", log);
+  const bool usesIv =
+      m_cipherId == kCipherChaCha || (m_cipherId != kCipherArc4 && m_symmetric.m_cipherMode != kModeEcb);
+  return !usesIv || m_run || checkIv(log);
 }
 
 bool ClsCrypt2::crypt(Direction direction, Piece piece, const DataBuffer& in, DataBuffer& out, LogBase& log) {

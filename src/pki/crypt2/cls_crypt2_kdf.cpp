@@ -205,7 +205,8 @@ bool ClsCrypt2::cryptPbes(Direction direction, const DataBuffer& in, DataBuffer&
   get_HashAlgorithm(hashName);
   SecretBytes secret;
   const char* const password = getPbesPassword(direction, secret, log) ? asCString(secret) : nullptr;
-  if (!password || !checkHashName(hashName, log)) return false;
+  if (!password || !checkHashName(hashName, log) || !(isPbes1 || checkIv(log))) return false;
+  if (!m_hasSalt) return refuse("There is no salt: the text that was given for it could not be read.", log);
 
   const char* const hash = hashName.getUtf8();
   const NamedAlgorithm cipherId = cryptAlgorithmIdFromName(m_pbesAlgorithm.getUtf8());

@@ -30,13 +30,14 @@ struct ClsCrypt2::VerifyFrame : Crypt2Frame {
 
 bool ClsCrypt2::SetVerifyCert(ClsCert* cert) {
   Crypt2Frame frame(*this, "SetVerifyCert");
-  Ref<Certificate> signer = takeCert(cert, frame.log);
-  if (!signer) return false;
-  m_verifyCert = std::move(signer);
-  return frame.done(true);
+  m_expectsSigner = true;
+  m_verifyCert = takeCert(cert, frame.log);
+  return frame.done(bool(m_verifyCert));
 }
 
 bool ClsCrypt2::loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& log) {
+  if (m_expectsSigner && !m_verifyCert)
+    return refuse("The certificate of the expected signer could not be used, so nobody is accepted.", log);
   if (m_verifyCert) message.expectSigners({&m_verifyCert, 1});
   return message.loadPkcs7Der(bytes.view(), nullptr, Pkcs7::kSignedData, getSystemCerts(), log) ||
          refuse("Failed to create PKCS7 from DER.", log);

@@ -42,4 +42,6 @@ test('its digest is kept up to date', (t) => {
   assert.ok(secret.LoadFile(file, 'utf-8') && secret.VerifyHash(digest('new'), 'hex'));
   secret.MaintainHash = ' ';
   assert.strictEqual(secret.HashVal('hex'), '');
+  secret.MaintainHash = 'sha3-256';
+  assert.strictEqual(secret.HashVal('hex'), null, 'no other hash under this name');
 });

@@ -131,6 +131,7 @@ test('what cannot be done without a key, or with its public half', () => {
   must(rsa, 'ImportPublicKeyObj', fromPrivateFile);
   assert.strictEqual(rsa.ExportPublicKey(), generated.ExportPublicKey());
   assert.deepStrictEqual([rsa.ExportPrivateKey(), rsa.SignStringENC('text', 'sha256')], [null, null]);
+  assert.deepStrictEqual([rsa.SetX509Cert(new tolvane.Cert(), false), rsa.NumBits], [false, 0], 'no key of another person stays');
   assert.strictEqual(rsa.VerifyPrivateKey(generated.ExportPrivateKey().replace(/<DP>.*<\/DP>/, '')), false);
   assert.strictEqual(rsa.VerifyPrivateKey(generated.ExportPrivateKey().replace(/<DP>.*<\/DP>/, '<DP>AQAB</DP>')), false);
 });

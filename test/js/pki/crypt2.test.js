@@ -59,7 +59,6 @@ test('settings: defaults, and what they make of a value', () => {
   }
   const crypt = crypt2({ CryptAlgorithm: 'des' });
   crypt.SetEncodedKey('00112233445566778899aabbccddeeff', 'hex');
-  crypt.SetEncodedKey('', 'hex');
   crypt.SetEncodedIV('0102', 'hex');
   assert.deepStrictEqual(
     [crypt.KeyLength, crypt.GetEncodedKey('hex'), crypt.GetEncodedIV('hex')],
@@ -235,6 +234,24 @@ test('nothing new is made under an unknown name, and old data are still read', (
   for (const CryptAlgorithm of ['', 'AES-256', 'aes-256-cbc', 'rijndael'])
     assert.deepStrictEqual(must(keyed({ CryptAlgorithm }), 'EncryptBytes', iv), aesCbc(iv), CryptAlgorithm);
   must(keyed({ CryptAlgorithm: 'aes-256-gcm', CipherMode: 'gcm' }), 'EncryptBytes', iv);
+});
+
+test('a key, IV or salt that cannot be read does not leave the one of the message before', () => {
+  const pbes2 = { CryptAlgorithm: 'pbes2', PbesAlgorithm: 'aes', PbesPassword: 'pw' };
+  for (const [settings, method, text, reason] of [
+    [{}, 'SetEncodedKey', '!!', /No secret key/],
+    [{}, 'SetEncodedKey', '', /No secret key/],
+    [{ CipherMode: 'gcm' }, 'SetEncodedIV', '!!', /no IV/],
+    [pbes2, 'SetEncodedIV', '!!', /no IV/],
+    [pbes2, 'SetEncodedSalt', '!!', /no salt/],
+  ]) {
+    const crypt = keyed(settings);
+    refuses(crypt, /do not belong to its encoding|is empty/, method, text, 'base64');
+    refuses(crypt, reason, 'EncryptBytes', iv);
+    must(crypt, method, iv.toString('base64'), 'base64');
+    must(crypt, 'EncryptBytes', iv);
+  }
+  refuses(crypt2(), /No certificate/, 'AddEncryptCert', new tolvane.Cert());
 });
 
 test('the last piece may be empty, and pieces may be cut anywhere', () => {
