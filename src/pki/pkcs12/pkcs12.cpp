@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 
 #include "core/log/refuse.h"
 
@@ -93,6 +94,11 @@ void Pkcs12::addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log) {
   }
 }
 
+Certificate* Pkcs12::findCopyOf(const Certificate& cert) const {
+  const auto held = std::ranges::find_if(m_certs, [&](auto& each) { return each->x509().der() == cert.x509().der(); });
+  return held == m_certs.end() ? nullptr : held->get();
+}
+
 Certificate& Pkcs12::appendCopy(Certificate& cert) {
   Certificate& copy = *m_certs.emplace_back(Certificate::createFromX509Ref(Ref<TolvaneX509>(&cert.x509())));
   const CritSecExitor lock(&cert);
@@ -104,18 +110,19 @@ Certificate& Pkcs12::appendCopy(Certificate& cert) {
 void Pkcs12::mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log) {
   const LogContextExitor context(log, "mergeAdditionalCerts");
   if (chain.empty()) return;
-  Certificate& own = appendCopy(*chain.front());
-  own.bagAttributes.localKeyId.copyFrom(key.bagAttrs.localKeyId);
+  const auto hold = [this](Certificate& cert) -> Certificate& {
+    Certificate* const held = findCopyOf(cert);
+    return held ? *held : appendCopy(cert);
+  };
+  Certificate& own = hold(*chain.front());
+  if (own.bagAttributes.localKeyId.isEmpty()) own.bagAttributes.localKeyId.copyFrom(key.bagAttrs.localKeyId);
   if (!key.bagAttrs.friendlyName.isEmpty()) own.bagAttributes.friendlyName.setStringSb(key.bagAttrs.friendlyName);
   if (fingerprintOf(own) == fingerprintOf(key.key)) own.setPrivateKey(key.key, log);
-  for (size_t i = 1; i < chain.size(); i++) {
-    if (!m_loadedSubjects.contains(chain[i]->x509().subjectValues())) appendCopy(*chain[i]);
-  }
+  for (const Ref<Certificate>& issuer : std::span(chain).subspan(1)) hold(*issuer);
 }
 
 Certificate& Pkcs12::addCertOnce(Certificate& cert, LogBase& log) {
-  const auto held = std::ranges::find_if(m_certs, [&](auto& each) { return each->x509().der() == cert.x509().der(); });
-  if (held != m_certs.end()) return **held;
+  if (Certificate* const held = findCopyOf(cert)) return *held;
   Certificate& copy = appendCopy(cert);
   for (const auto& key : m_privateKeys) giveToRenewed(key->key, log);
   return copy;

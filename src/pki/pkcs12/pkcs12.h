@@ -41,7 +41,7 @@ class Pkcs12 {
 
   // The certificates that are added are copies: the caller's own get neither a key nor an attribute.
   void addPrivateKey(std::unique_ptr<UnshroudedKey2> key, LogBase& log);  // unless it is there already
-  // The key's own certificate comes first. Issuers are left out whose subject came with the loaded file.
+  // The key's own certificate comes first. Those that are here already are not added again.
   void mergeAdditionalCerts(const UnshroudedKey2& key, const std::vector<Ref<Certificate>>& chain, LogBase& log);
   Certificate& addCertOnce(Certificate& cert, LogBase& log);  // without a key, unless that is here; gives the copy
   void addSecretKey(std::unique_ptr<Pkcs12SecretKey> key) { m_secretKeys.push_back(std::move(key)); }
@@ -51,12 +51,13 @@ class Pkcs12 {
   static std::string digestOfPassword(const XString& password);
   void populateWithKeys(LogBase& log);
   void giveToRenewed(const _qxPublicKey& key, LogBase& log);
+  Certificate* findCopyOf(const Certificate& cert) const;
   Certificate& appendCopy(Certificate& cert);
 
   std::vector<Ref<Certificate>> m_certs;
   std::vector<std::unique_ptr<UnshroudedKey2>> m_privateKeys;
   std::vector<std::unique_ptr<Pkcs12SecretKey>> m_secretKeys;
-  TextSet<> m_loadedSubjects, m_keyFingerprints;
+  TextSet<> m_keyFingerprints;
   bool m_hasLeftOutKey = false;
   // What is written back as it came: what a password protects, of a kind that is not known, only under the same one.
   std::string m_openBags, m_sealedBags, m_sealedUnder;  // the last is a digest of the password

@@ -232,7 +232,6 @@ class Pkcs12::Reader {
     if (!cert) return false;
     cert->bagAttributes.getSafeBagAttributes(bag, m_log);
     logCertificate(cert->x509(), m_log);
-    m_target.m_loadedSubjects.insert(cert->x509().subjectValues());
     m_target.m_certs.push_back(std::move(cert));
     return true;
   }

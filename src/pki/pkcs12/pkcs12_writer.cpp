@@ -26,10 +26,14 @@ bool encodeAttributes(const SafeBagAttributes& attributes, DataBuffer& out, LogB
   return set && attributes.addSafeBagAttrsToAsn(*set, log) && set->EncodeToDer(out, false, log);
 }
 
-bool appendCertBag(Certificate& cert, std::string& bags, LogBase& log) {
+bool appendCertBag(Certificate& cert, std::string_view localKeyId, std::string& bags, LogBase& log) {
   const CritSecExitor lock(&cert);
+  SafeBagAttributes shown;
   DataBuffer attributes;
-  if (cert.bagAttributes.hasAttributes() && !encodeAttributes(cert.bagAttributes, attributes, log)) return false;
+  if (!shown.copyFrom(cert.bagAttributes)) return false;
+  shown.localKeyId.clear();
+  if (!shown.localKeyId.append(localKeyId) || (shown.hasAttributes() && !encodeAttributes(shown, attributes, log)))
+    return false;
   bags += typedValue(kOidCertBag, typedValue(kX509Certificate, der::octets(cert.x509().der())), attributes.view());
   return true;
 }
@@ -63,14 +67,25 @@ bool appendSecretBag(const Pkcs12SecretKey& key, const XString& password, std::s
   return true;
 }
 
-// The file has the last certificate first.
+// The file has the last certificate first. Programs take the one with the ID of their key, or the first that fits it:
+// so one that was renewed comes at the end, without the ID.
 bool appendCertContents(const Pkcs12& pfx, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "writeCertSafeContents");
-  std::string bags;
-  for (int i = pfx.numCerts(); i-- > 0;) {
-    if (!appendCertBag(*pfx.getCert(i), bags, log)) return refuse("Failed to create cert SafeBag", log);
+  TextMap<std::string_view> localKeyIds;
+  for (int i = 0; i < pfx.numPrivateKeys(); i++) {
+    const UnshroudedKey2& key = *pfx.getPrivateKey(i);
+    localKeyIds.emplace(keyIdentity(key.key), key.bagAttrs.localKeyId.view());
   }
-  return createDataContentInfoAsn(der::sequence({bags}), out);
+  std::string bags, outdatedBags;
+  for (int i = pfx.numCerts(); i-- > 0;) {
+    Certificate& cert = *pfx.getCert(i);
+    const bool isOutdated = cert.hasPrivateKey() && pfx.certsWithKeyOf(cert).front().get() != &cert;
+    std::string_view localKeyId;
+    if (cert.hasPrivateKey() && !isOutdated) localKeyId = localKeyIds[cert.x509().getKeyIdentity()];
+    if (!appendCertBag(cert, localKeyId, isOutdated ? outdatedBags : bags, log))
+      return refuse("Failed to create cert SafeBag", log);
+  }
+  return createDataContentInfoAsn(der::sequence({bags, outdatedBags}), out);
 }
 
 bool appendKeyContents(const Pkcs12& pfx, std::string_view otherBags, const XString& password, DataBuffer& out,
@@ -84,9 +99,10 @@ bool appendKeyContents(const Pkcs12& pfx, std::string_view otherBags, const XStr
   for (const auto& key : pfx.secretKeys()) {
     if (!appendSecretBag(*key, password, bags, log)) return false;
   }
-  bags += otherBags;
-  return bags.empty() ||
-         createEncryptedDataAsn({password}, kShaAndTripleDes, SecretBytes(der::sequence({bags})), out, log);
+  // Each key is encrypted by itself. Some programs expect nothing but certificates in encrypted contents.
+  return (bags.empty() || createDataContentInfoAsn(der::sequence({bags}), out)) &&
+         (otherBags.empty() ||
+          createEncryptedDataAsn({password}, kShaAndTripleDes, SecretBytes(der::sequence({otherBags})), out, log));
 }
 
 bool writeAuthenticatedSafe(const Pkcs12& pfx, std::string_view otherBags, const XString& password, std::string& out,

@@ -37,6 +37,14 @@ test('a certificate comes back from a PFX with its key and its issuers', () => {
   }
 });
 
+test('each key is encrypted by itself: in contents that are encrypted as a whole GnuPG expects certificates only', () => {
+  const [pfx, safe] = [new tolvane.Asn(), new tolvane.Asn()];
+  must(pfx, 'LoadBinary', must(serverWithKey(), 'ExportToPfxData', 'pw', true));
+  must(safe, 'LoadEncoded', pfx.GetSubItem(1).GetSubItem(1).GetSubItem(0).GetEncodedContent('hex'), 'hex');
+  const types = Array.from({ length: safe.NumSubItems }, (_, i) => safe.GetSubItem(i).GetSubItem(0).ContentStr);
+  assert.deepStrictEqual(types, Array(2).fill('1.2.840.113549.1.7.1'));
+});
+
 test('a key is added once, and only the PFX gives it to its certificate', () => {
   const key = serverWithKey().ExportPrivateKey();
   const bare = certOf('root', 'sub', 'server');

@@ -117,11 +117,31 @@ test('the old and the new certificate of one key stay together, the valid one in
     must(crypt, 'AddPfxSourceData', must(pfx, 'ToBinary', 'pw'), 'pw');
     for (const cert of order) assert.strictEqual(String(must(crypt, 'DecryptBytes', mailTo(cert))), 'secret', cert.name);
 
+    must(pfx, 'ToFile', 'password', dir('renewed.pfx'));
+    const taken = ['-exportcert', '-alias', '1', '-keystore', dir('renewed.pfx'), '-storepass', 'password'];
+    assert.deepStrictEqual(run('keytool', taken), sameKey.der, 'Java takes the valid one');
+
     const jks = must(pem, 'ToJks', 'me', 'password');
     assert.deepStrictEqual([0, 1].map((i) => jks.GetCertChain(i).GetCert(0).ExportCertDer()), [sameKey.der, first.der]);
     must(jks, 'ToFile', 'password', dir('renewed.jks'));
     const listed = run('keytool', ['-list', '-keystore', dir('renewed.jks'), '-storepass', 'password']);
     assert.match(`${listed}`, /contains 2 entries/);
+  }
+});
+
+test('what is added to a loaded PFX brings its issuers, also one that was renewed under its name, and none twice', () => {
+  const [before, after] = [first, second].map((issuer) => {
+    const [cert, key] = [new tolvane.Cert(), newKey('issued.key')];
+    const pem = openssl('req', '-x509', '-key', key, '-subj', '/CN=server', '-days', 9, '-CA', issuer.file, '-CAkey', issuer.key);
+    for (const text of [issuer.pem, `${pem}`]) must(cert, 'SetFromEncoded', text);
+    must(cert, 'SetPrivateKeyPem', fs.readFileSync(key, 'utf8'));
+    return cert;
+  });
+  const pfx = new tolvane.Pfx();
+  for (const [numCerts, cert] of [[2, before], [4, after], [4, after]]) {
+    must(pfx, 'AddCert', cert, true);
+    must(pfx, 'LoadPfxBytes', must(pfx, 'ToBinary', 'pw'), 'pw');
+    assert.strictEqual(pfx.NumCerts, numCerts);
   }
 });
 
