@@ -45,7 +45,7 @@ bool CertIdentifier::hasSerialOf(const TolvaneX509& cert) const {
 }
 
 bool CertIdentifier::names(const TolvaneX509& cert) const {
-  return keyId.empty() ? hasSerialOf(cert) && issuer == cert.issuer() : keyId == cert.subjectKeyId();
+  return keyId.empty() ? hasSerialOf(cert) && isSameName(issuer, cert.issuer()) : keyId == cert.subjectKeyId();
 }
 
 std::string CertIdentifier::serialNumber() const {

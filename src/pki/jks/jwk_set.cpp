@@ -58,20 +58,22 @@ bool ClsJavaKeyStore::addPrivateJwk(ClsJsonObject& jwk, std::string_view alias, 
 
 bool ClsJavaKeyStore::addJwk(ClsJsonObject& jwk, const XString& password, LogBase& log) {
   LogNull quiet;
-  XString alias;
-  jwk.sbOfPath("kid", alias.getUtf8Sb_rw(), quiet);
-  alias.toLowerCase();
+  XString kid;
+  jwk.sbOfPath("kid", kid.getUtf8Sb_rw(), quiet);
+  kid.toLowerCase();
+  // Keys of other types may have the same, and so may those that differ in capitals only.
+  const std::string alias = m_file.unusedAlias(kid.view());
   SecretText type, key, algorithm;
   jwk.sbOfPath("kty", type, quiet);
   if (type.equalsIgnoreCase("EC") || type.equalsIgnoreCase("RSA"))
-    return addPrivateJwk(jwk, alias.view(), password, log);
+    return addPrivateJwk(jwk, kid.isEmpty() ? "" : alias, password, log);
   if (!type.equalsIgnoreCase("oct")) {
     log.LogDataSb("unsupportedKeyType", type);
     return false;
   }
   jwk.sbOfPath("k", key, quiet);
   jwk.sbOfPath("alg", algorithm, quiet);
-  return addSecretKey(key.getString(), "base64url", algorithm.view(), alias.view(), password, log) ||
+  return addSecretKey(key.getString(), "base64url", algorithm.view(), alias, password, log) ||
          refuse("Failed to load symmetric key.", log);
 }
 

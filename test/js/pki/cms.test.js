@@ -132,6 +132,16 @@ test('the certificate that was named last is the only signer who counts', () => 
     must(verifier, 'SetVerifyCert', certOf(name));
     assert.strictEqual(verifier.VerifyBytes(Buffer.from('text'), signature), valid, name);
   }
+  assert.strictEqual(verifier.SetVerifyCert(new tolvane.Cert()), false);
+  assert.strictEqual(verifier.VerifyBytes(Buffer.from('text'), signature), false);
+  assert.match(verifier.LastErrorText, /nobody is accepted/);
+});
+
+test('a signer is found though his message spells the name of his issuer with another type of string', () => {
+  const signature = must(signer('rsa'), 'SignBytes', Buffer.from('text'));
+  const type = signature.lastIndexOf(certOf('rsa').IssuerCN) - 2;
+  signature[type] = signature[type] === 0x0c ? 0x13 : 0x0c; // UTF8String, PrintableString
+  assert.ok(new tolvane.Crypt2().VerifyBytes(Buffer.from('text'), signature));
 });
 
 test('a detached signature does not replace its document', () => {

@@ -207,6 +207,8 @@ test('a store becomes a set of JSON Web Keys, and a store again', () => {
     jwkSetOf(store, 'other').keys,
     set.keys.map((key) => ({ ...key, kid: key.kid.toLowerCase() })),
   );
+  must(store, 'LoadJwkSet', 'x', jsonOf({ keys: set.keys.flatMap((key) => ['id', 'ID'].map((kid) => ({ ...key, kid }))) }));
+  assert.deepStrictEqual(countsOf(store).filter((_, i) => i !== 1), [2, 2], 'none replaces another with the same name');
   for (const [key, reason] of [
     [JSON.parse(KEY), /The certificate chain is empty/],
     [{ kty: 'OKP' }, /unsupportedKeyType: OKP/],
