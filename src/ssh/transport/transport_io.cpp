@@ -159,7 +159,8 @@ bool SshTransport::State::flush(Guard& guard, MaxWait maxWait, SocketParams& sp,
   lastSent = monotonicMs();
   hasWriter = false;
   changed.notify_all();
-  return ok;
+  if (isLost) sp.m_connectionClosed = true;
+  return ok && !isLost;
 }
 
 bool SshTransport::State::waitForWriter(Guard& guard, uint32_t size, MaxWait silence, SocketParams& sp, LogBase& log) {

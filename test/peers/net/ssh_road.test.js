@@ -4,7 +4,7 @@ const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { tolvane, must, scratch, run, dataFile, freePort, serve, lacks, playServer } = require('../../support');
-const { Socket, SshKey } = tolvane;
+const { Socket, Ssh, SshKey } = tolvane;
 
 const dir = scratch();
 fs.chmodSync(dir(), 0o755);
@@ -67,6 +67,19 @@ test('several connections share one SSH connection', { skip: lacks('sshd') }, as
   must(socket, 'SshCloseTunnel');
   must(socket, 'Connect', '127.0.0.1', plain.port, false, 5000);
   talk(socket, 'direct');
+});
+
+test('nothing counts as sent once the SSH connection is lost', { skip: lacks('sshd') }, async (t) => {
+  const ssh = new Ssh();
+  must(ssh, 'Connect', '127.0.0.1', await sshd(t));
+  must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
+  const peer = await playServer(t, [Infinity]);
+  const socket = new Socket();
+  must(socket, 'UseSsh', ssh);
+  must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+  must(socket, 'SendString', 'x');
+  ssh.Disconnect();
+  assert.deepStrictEqual([socket.SendString('x'), socket.SendFailReason], [false, 10]);
 });
 
 test('a login with a key, much data, and TLS in the middle', { skip: lacks('sshd') }, async (t) => {
