@@ -118,7 +118,8 @@ bool Socket2::waitReadable(MaxWait maxWait, SocketParams& sp, LogBase& log) {
     const auto waiting = tls->lookForData();
     m_receiveTurn.giveBack();
     if (waiting != SChannelTolvane::Waiting::Nothing) return true;
-  } while (tls->endpoint().waitReadable(end.left(), sp, log));
+    // What is there may be for a handshake in another thread, which wants the locks of this call to go on.
+  } while (tls->endpoint().waitReadable(end.left(), sp, log) && !end.isOver());
   return false;
 }
 
