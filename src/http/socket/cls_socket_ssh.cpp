@@ -10,8 +10,12 @@ namespace tolvane {
 
 Ref<SshRoad> ClsSocket::getSshTransport(LogBase& log) {
   const LogContextExitor context(log, "getSshTransport");
-  const CritSecExitor lock(this);
-  return m_sshWay.isSet() ? m_sshWay.road(log) : Ref<SshRoad>();
+  SshWay way;
+  {
+    const CritSecExitor lock(this);
+    way = m_sshWay;
+  }
+  return way.isSet() ? way.road(log) : Ref<SshRoad>();
 }
 
 bool ClsSocket::useSshTransport(const Ref<SshRoad>& road) {

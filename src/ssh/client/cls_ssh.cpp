@@ -125,10 +125,14 @@ void ClsSsh::put_SoSndBuf(int32_t bytes) {
 // For channels, whatever others that share the transport have set there.
 ClsSsh::Limits ClsSsh::limits() { return {m_idleTimeout, m_readTimeout}; }
 
+// Looking at the connection may wait, and lends only the locks of the calling object.
 Ref<SshTransport> ClsSsh::getSshTransport() {
-  const CritSecExitor lock(this);
+  Ref<SshTransport> transport;
+  {
+    const CritSecExitor lock(this);
+    if (m_isLive) transport = m_transport;
+  }
   LogNull log;
-  const Ref<SshTransport> transport = m_isLive ? m_transport : Ref<SshTransport>();
   return transport && transport->isConnected(log) ? transport : Ref<SshTransport>();
 }
 

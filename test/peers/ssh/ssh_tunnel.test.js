@@ -121,6 +121,24 @@ test('of several tasks that connect at once, each ends the one before', async (t
   assert.ok(!tunnel.IsSshConnected());
 });
 
+test('calls that run through the same Ssh object never wait for each other in a circle', { skip }, async (t) => {
+  const { port } = await startSshd(t);
+  const outer = logIn(port);
+  const channel = must(outer, 'OpenSessionChannel');
+  must(outer, 'SendReqExec', channel, 'while echo x; do sleep 0.01; done');
+  const run = (task) => new Promise((resolve) => task.Run(resolve));
+  let isOver = false;
+  const reading = (async () => { while (!isOver) await run(outer.ChannelReadAsync(channel)); })();
+  const tunnel = new SshTunnel();
+  for (let i = 0; i < 5; ++i) {
+    const calls = [1, 2, 3].map(() => run(tunnel.ConnectThroughSshAsync(outer, '127.0.0.1', port)));
+    for (let k = 0; k < 20; ++k) await new Promise((resolve) => setTimeout(resolve, 1, tunnel.ListenPort));
+    await Promise.all(calls);
+  }
+  isOver = true;
+  await reading;
+});
+
 test('after a lost connection the port serves the next one', { skip }, async (t) => {
   const echo = await listen(t, net.createServer((socket) => socket.pipe(socket).on('error', () => {})));
   const settings = { DestHostname: '127.0.0.1', DestPort: echo };
