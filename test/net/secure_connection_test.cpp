@@ -48,6 +48,7 @@ TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
   EXPECT_FALSE(ends.client->convertToTls("localhost", *ends.settings, MaxWait::ms(5000), call.sp, call.log));
   say(ends.server, "250 secure\n");
   EXPECT_EQ(hear(ends.client), "250 secure\n");
+  say(ends.client, "not read yet\n");
   {
     std::jthread thread(
         [&] { EXPECT_TRUE(ends.server->ConvertFromTls(MaxWait::ms(5000), its.sp, its.log)) << its.text(); });
@@ -55,6 +56,7 @@ TEST(SecureConnection, AnOpenConnectionTurnsSecureAndBack) {
   }
   say(ends.server, "plain again\n");
   EXPECT_EQ(hear(ends.client), "plain again\n");
+  EXPECT_EQ(hear(ends.server), "not read yet\n");
   EXPECT_FALSE(ends.client->ConvertFromTls(MaxWait::ms(5000), call.sp, call.log));
   EXPECT_TRUE(call.logged("Not a TLS connection."));
 }

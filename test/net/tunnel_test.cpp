@@ -94,8 +94,8 @@ TEST(Tunnel, CarriesPlainAndSecureConnections) {
 
     // Without it nothing is connected, until the settings do without.
     road->connected = false;
-    EXPECT_FALSE(ends.client->socket2Connect("localhost", ends.port, tls, *ends.settings, MaxWait::ms(1000), call.sp,
-                                             call.log));
+    EXPECT_FALSE(
+        ends.client->socket2Connect("localhost", ends.port, tls, *ends.settings, MaxWait::ms(1000), call.sp, call.log));
     EXPECT_TRUE(call.logged("nothing goes past it"));
     ends.settings->m_sshWay.close(call.sp, call.log);
     ends.connect(tls);
@@ -113,7 +113,14 @@ TEST(Tunnel, TurnsSecureAndBack) {
   Call call;
   ends.client->logConnectionType(call.log);
   EXPECT_TRUE(call.logged("TLS inside SSH Tunnel"));
-  EXPECT_TRUE(ends.client->ConvertFromTls(MaxWait::ms(1000), call.sp, call.log));
+  {
+    Call its;
+    std::jthread thread(
+        [&] { EXPECT_TRUE(ends.server->ConvertFromTls(MaxWait::ms(5000), its.sp, its.log)) << its.text(); });
+    EXPECT_TRUE(ends.client->ConvertFromTls(MaxWait::ms(5000), call.sp, call.log)) << call.text();
+  }
+  say(ends.server, "plain again\n");
+  EXPECT_EQ(hear(ends.client), "plain again\n");
   EXPECT_FALSE(ends.client->isTls());
   EXPECT_TRUE(ends.client->hasSshTransport());
   EXPECT_EQ(ends.client->getSshChannelNum(), 1u);

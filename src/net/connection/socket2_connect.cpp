@@ -120,18 +120,21 @@ bool Socket2::ConvertFromTls(MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
   const auto tls = tlsChannel();
   if (!tls) return refuse("Not a TLS connection.", log);
+  // What the peer still sends under TLS ends with his own close-notify. Behind it the plain text begins.
+  DataBuffer unread;
+  if (tls->sendCloseNotify(maxWait, sp, log)) tls->readCloseNotify(maxWait, sp, log, &unread);
   if (const Ref<Socket2> inner = tls->endpoint().detachInnerConnection()) {
+    inner->takeReadAhead(unread);
     const uint32_t channel = inner->getSshChannelNum();
     setSshTransport(inner->takeSshTransport(), channel);
-    tls->closeTransport(true, log);
-    return true;
+  } else {
+    m_socket->takeSocketFrom(*tls->endpoint().getOrCreateSocket());
+    m_type = kPlain;
   }
-  // What the peer still sends under TLS ends with his own close-notify. Behind it the plain text begins.
-  if (tls->sendCloseNotify(maxWait, sp, log)) tls->readCloseNotify(maxWait, sp, log);
-  m_socket->takeSocketFrom(*tls->endpoint().getOrCreateSocket());
-  m_type = kPlain;
+  pushBackReadAhead(unread.getData(), unread.getSize());
   tls->closeTransport(true, log);
-  return !m_socket->isSocketInvalid() || refuse("Socket is invalid after converting from TLS.", log);
+  return hasSshTransport() || !m_socket->isSocketInvalid() ||
+         refuse("Socket is invalid after converting from TLS.", log);
 }
 
 bool Socket2::socket2_tlsRenegotiate(_clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {

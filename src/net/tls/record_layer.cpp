@@ -290,15 +290,16 @@ bool TlsProtocol::sendCloseNotify(TlsIo& io) {
   return sendAlert(1, kAlertCloseNotify, io);
 }
 
-bool TlsProtocol::readCloseNotify(TlsIo& io) {
+bool TlsProtocol::readCloseNotify(TlsIo& io, DataBuffer* unread) {
   const LogContextExitor scope(io.log, "readCloseNotify");
   const ReadingScope reading(*this, io);  // another thread that receives will see the alert
   TlsIncomingSummary summary;
   const Deadline end(io.maxWait);  // also for a peer that goes on talking
   while (reading && !m_closeNotifyReceived && readIncomingMessages(summary, io) && !summary.m_numFatal) {
-    m_appData.clear();
+    if (!unread) m_appData.clear();
     if (end.isOver()) break;
   }
+  if (reading && unread) unread->appendDb(m_appData);
   return m_closeNotifyReceived || refuse("Failed to read TLS close-notify", io.log);
 }
 

@@ -335,9 +335,9 @@ bool SChannelTolvane::sendCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase
   return m_engine->sendCloseNotify(io);
 }
 
-bool SChannelTolvane::readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log, DataBuffer* unread) {
   TlsIo io = {*m_endpoint, maxWait, sp, log};
-  return m_engine->readCloseNotify(io);
+  return m_engine->readCloseNotify(io, unread);
 }
 
 bool SChannelTolvane::shutdownChannel(bool closeSocket, bool sendNotify, MaxWait maxWait, ProgressMonitor* pm,

@@ -64,7 +64,8 @@ class SChannelTolvane : public TolvaneObject {
 
   // The end. A close waits no longer than maxWait for the peer, and not at all for calls in other threads.
   bool sendCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log);
-  bool readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log);
+  // What the peer has said before its end is appended to unread, or dropped.
+  bool readCloseNotify(MaxWait maxWait, SocketParams& sp, LogBase& log, DataBuffer* unread = nullptr);
   bool shutdownChannel(bool closeSocket, bool sendCloseNotify, MaxWait maxWait, ProgressMonitor* pm, LogBase& log);
   void closeTransport(bool force, LogBase& log);
 

@@ -46,6 +46,7 @@ void TlsEndpoint::attachSshTransport(const Ref<SshRoad>& transport) {
 
 Ref<Socket2> TlsEndpoint::detachInnerConnection() {
   const std::lock_guard guard(m_lock);
+  if (m_inner) m_inner->pushBackReadAhead(m_pending.getData(), m_pending.getSize());
   m_pending.secureClear();
   return std::exchange(m_inner, {});
 }

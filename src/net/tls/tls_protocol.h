@@ -128,7 +128,7 @@ class TlsProtocol : public TolvaneObject {
   bool sendWithoutWaiting(const uint8_t* data, size_t length, size_t& accepted, TlsIo& io);
   bool initiateRenegotiate(_clsTls& settings, TlsIo& io);
   bool sendCloseNotify(TlsIo& io);
-  bool readCloseNotify(TlsIo& io);
+  bool readCloseNotify(TlsIo& io, DataBuffer* unread);  // which gets the data before it, or that is dropped
   // Forgets the connection, which must be closed already so that nobody waits for the peer. The names of acceptable
   // authorities stay unless told otherwise.
   void resetTlsState(bool resetAcceptableCaDns, LogBase& log);
