@@ -55,7 +55,7 @@ class AnswerHeader {
 class HttpProxyTalk {
  public:
   HttpProxyTalk(TolvaneSocket& socket, bool tls, _clsTcp& settings, MaxWait maxWait, SocketParams& sp, LogBase& log)
-      : m_socket(socket), m_tls(tls), m_settings(settings), m_maxWait(maxWait), m_sp(sp), m_log(log) {
+      : m_socket(socket), m_tls(tls), m_settings(settings), m_maxWait(maxWait), m_end(maxWait), m_sp(sp), m_log(log) {
     settings.getProxyHostPort(tls, m_proxyHost, m_proxyPort, log);
     m_method.setString(trimmedView(settings.m_httpProxyAuthMethod.view()));
     m_user.copyFromX(settings.m_httpProxyUsername);
@@ -82,6 +82,7 @@ class HttpProxyTalk {
   const bool m_tls;
   _clsTcp& m_settings;
   const MaxWait m_maxWait;
+  Deadline m_end;  // for the answer to the last request, however slowly it comes
   SocketParams& m_sp;
   LogBase& m_log;
   StringBuffer m_proxyHost, m_method;
@@ -115,7 +116,7 @@ bool HttpProxyTalk::readLine(std::string& line) {
     char byte;
     uint32_t count = 1;
     if (line.size() == kMaxHeader) return refuse("The proxy's answer is too long.", m_log);
-    if (!m_socket.receiveBytes(&byte, count, m_maxWait, m_sp, m_log)) return false;
+    if (!m_socket.receiveBytes(&byte, count, m_end.left(), m_sp, m_log)) return false;
     line.append(&byte, count);
   }
   return true;
@@ -147,6 +148,7 @@ bool HttpProxyTalk::ask(const char* scheme, const StringBuffer& login) {
   request.append("Host: " + m_host + "\r\n");
   logMasked(m_log, "connectRequest", request.view());
   request.append("\r\n");
+  m_end = Deadline(m_maxWait);
   uint32_t sent;
   if (!m_socket.sendBytes(request.getString(), request.getSize(), 2048, false, m_maxWait, sent, m_sp, m_log))
     return refuse("Failed to send CONNECT request.", m_log);
@@ -157,7 +159,7 @@ bool HttpProxyTalk::skip(uint64_t n) {
   if (n > kMaxBody) return refuse("The proxy's answer is too long.", m_log);
   for (char dropped[4096]; n > 0;) {
     auto count = uint32_t(std::min<uint64_t>(n, sizeof dropped));
-    if (!m_socket.receiveBytes(dropped, count, m_maxWait, m_sp, m_log)) return false;
+    if (!m_socket.receiveBytes(dropped, count, m_end.left(), m_sp, m_log)) return false;
     n -= count;
   }
   return true;

@@ -100,9 +100,11 @@ bool SocksTalk::connect4(std::string_view host, uint32_t port) {
     return fail("DNS lookup of target hostname failed. (for #)");
   }
   if (!connectToProxy()) return false;
+  const std::string ip = ipAddressBytes(address.getString());
+  if (ip.size() != 4) return fail("# knows no IPv6 addresses.");  // it would take the first half for an IPv4 one
   m_message.append("\4\1", 2);
   m_message.appendUint16_be(uint16_t(port));
-  m_message.append(ipAddressBytes(address.getString()));
+  m_message.append(ip);
   m_message.appendSb(m_user);
   m_message.appendChar(0);
   if (!send("Failed to send connect request to # server.") ||

@@ -87,9 +87,10 @@ bool TolvaneSocket::receiveBytesExact(void* out, uint32_t n, MaxWait maxWait, ui
   received = 0;
   const Busy receiving(m_receiving);
   if (!mayReceive(receiving, sp, log)) return false;
+  const Deadline end(maxWait);
   while (received < n) {
     uint32_t count = n - received;
-    if (!receiveOnce(static_cast<uint8_t*>(out) + received, count, maxWait, sp, log)) return false;
+    if (!receiveOnce(static_cast<uint8_t*>(out) + received, count, end.left(), sp, log)) return false;
     received += count;
   }
   return true;

@@ -114,6 +114,7 @@ test('odd proxies', async (t) => {
   for (const [[settings, dialogue], reason, heard = /./, host = 'localhost'] of [
     [socks(4, /joe\0$/, bytes(0, 90, 0, 0, 0, 0, 0, 0), 'hello'), 0, /^\x04\x01\x01\xbb\x7f\x00\x00\x01joe\0$/],
     [socks(4, /joe\0$/, bytes(0, 91, 0, 0, 0, 0, 0, 0)), 7],
+    [socks(4, /joe\0$/, bytes(0, 90, 0, 0, 0, 0, 0, 0)), 7, /./, '2001:db8::1'],
     [socks(5, /^\x05\x02\x00\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 0, 0, 3, 3, 97, 98, 99, 0, 80), 'hello'), 0, /\x05\x01\x00\x01\x7f\x00\x00\x01\x01\xbb$/],
     [socks(5, /\x02$/, bytes(5, 255)), 7],
     [socks(5, /\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 5, 0, 1)), 7],
@@ -122,6 +123,8 @@ test('odd proxies', async (t) => {
     [http(/\r\n\r\n/, 'HTTP/1.0 2000 no\r\n\r\n'), 7],
     [http(/\r\n\r\n/, 'x'.repeat(70000)), 7],
     [http(/\r\n\r\n/, Infinity), 6],
+    [http(/\r\n\r\n/, ...Array(20).fill(['H', 100]).flat()), 6],
+    [socks(5, /\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 0, 0, 3, 99), ...Array(20).fill(['a', 100]).flat()), 6],
   ]) {
     const peer = await playServer(t, dialogue);
     const socket = Object.assign(new Socket(), {
