@@ -41,4 +41,8 @@ std::string sentHostName(std::string_view name) {
   return ascii.empty() ? std::string(name) : (hasDot ? "." : "") + ascii;
 }
 
+std::string_view withoutBrackets(std::string_view host) {
+  return host.starts_with('[') && host.ends_with(']') ? host.substr(1, host.size() - 2) : host;
+}
+
 }  // namespace tolvane

@@ -12,4 +12,7 @@ std::string comparableHostName(std::string_view name);
 // cookie's domain stays.
 std::string sentHostName(std::string_view name);
 
+// An IPv6 address as it is, also if it stands in brackets as in a URL.
+std::string_view withoutBrackets(std::string_view host);
+
 }  // namespace tolvane

@@ -18,6 +18,7 @@ TEST(HostName, HasOneComparableForm) {
 TEST(HostName, IsSentInAscii) {
   EXPECT_EQ(sentHostName("BÜCHER.Test"), "xn--bcher-kva.test");
   EXPECT_EQ(sentHostName(".日本.test"), ".xn--wgv71a.test");
+  EXPECT_EQ(withoutBrackets("[::1]"), "::1");
   for (const char* asItIs : {"WWW.a.test.", "my host", "", "ü..test"}) EXPECT_EQ(sentHostName(asItIs), asItIs);
 }
 

@@ -7,6 +7,7 @@
 #include "net/socket/host_resolver.h"
 #include "net/socket/tolvane_socket.h"
 #include "platform/ip_address.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -99,9 +100,9 @@ bool SocksTalk::connect4(std::string_view host, uint32_t port) {
     m_log.LogData("hostname", std::string(host).c_str());
     return fail("DNS lookup of target hostname failed. (for #)");
   }
-  if (!connectToProxy()) return false;
   const std::string ip = ipAddressBytes(address.getString());
   if (ip.size() != 4) return fail("# knows no IPv6 addresses.");  // it would take the first half for an IPv4 one
+  if (!connectToProxy()) return false;
   m_message.append("\4\1", 2);
   m_message.appendUint16_be(uint16_t(port));
   m_message.append(ip);
@@ -149,8 +150,7 @@ bool SocksTalk::readBoundAddress() {
 
 bool SocksTalk::connect5(std::string_view host, uint32_t port) {
   if (!begin(port)) return false;
-  StringBuffer target(trimmedView(host));
-  if (target.beginsWith("[") && target.endsWith("]")) target.setString(target.view().substr(1, target.getSize() - 2));
+  StringBuffer target(withoutBrackets(trimmedView(host)));
   if (!target.containsChar('.') && !target.containsChar(':')) {
     StringBuffer address;  // only this network knows such names, so the proxy may not
     if (dnsLookup(target.view(), m_maxWait, m_sp, m_log, address)) target.setStringSb(address);

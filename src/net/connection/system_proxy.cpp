@@ -9,6 +9,7 @@
 #include "core/string/xstring.h"
 #include "platform/system.h"
 #include "text/content_coding.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -83,7 +84,7 @@ bool isOutsideSystemProxy(std::string_view host, uint32_t port) {
       if (name.substr(colon + 1) != std::to_string(port)) continue;
       name = name.substr(0, colon);
     }
-    if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
+    name = withoutBrackets(name);
     if (name.starts_with("*.")) name.remove_prefix(1);
     if (name.starts_with('.')) name.remove_prefix(1);
     if (name.empty() || host.size() < name.size()) continue;

@@ -24,7 +24,7 @@ bool TlsProtocol::clientHandshake(bool renegotiating, std::string_view hostname,
   if (!scope) return failHandshakeIo(nullptr, kFailTlsInternal, io);
   if (!renegotiating) settings.setNegotiated("", "");
   if (hostname != "*") {
-    m_sniHostname.setString(sentHostName(trimmedView(hostname)));
+    m_sniHostname.setString(sentHostName(withoutBrackets(trimmedView(hostname))));
     if (!isSentAsServerName(m_sniHostname)) m_sniHostname.clear();
   }
   cacheClientCerts(settings.getClientCertChain(), io.log);

@@ -91,9 +91,7 @@ bool matchesName(std::string_view certName, std::string_view host) {
 }
 
 bool namesHost(const TolvaneX509& cert, std::string_view hostAsGiven) {
-  if (hostAsGiven.starts_with('[') && hostAsGiven.ends_with(']'))
-    hostAsGiven = hostAsGiven.substr(1, hostAsGiven.size() - 2);
-  const std::string host = comparableHostName(hostAsGiven);
+  const std::string host = comparableHostName(withoutBrackets(hostAsGiven));
   if (host.empty()) return false;
   const std::string address = ipAddressBytes(host.c_str());
 

@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "crypto/keys/ssh_wire.h"
 #include "ssh/transport/engine.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 namespace {
@@ -36,7 +37,7 @@ SshChannel& SshChannels::open(std::unique_ptr<SshChannel> opened) {
   sshPutString(channel.type.view(), message);
   for (const uint32_t value : {channel.number, channel.window, channel.maxPacket}) message.appendUint32_be(value);
   if (channel.type.equals("direct-tcpip")) {
-    sshPutString(channel.host.view(), message);
+    sshPutString(sentHostName(withoutBrackets(channel.host.view())), message);
     message.appendUint32_be(channel.port);
     sshPutString(channel.originHost.view(), message);
     message.appendUint32_be(channel.originPort);
