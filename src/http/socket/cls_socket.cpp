@@ -274,6 +274,7 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
   m_backlog = from.m_backlog;
   from.forgetConnection();
   return true;
+  m_whyGone = from.m_whyGone;
 }
 
 // ---- certificates ----

@@ -354,7 +354,7 @@ class ClsSocket : public _clsTls {
   Ref<Socket2> m_connection;
   uint32_t m_numCalls = 0;                    // that use the connection now
   bool m_reading = false, m_writing = false;  // a call receives, a call sends
-  FailReason m_whyGone = kNoConnection;       // what calls are told while there is no connection
+  FailReason m_whyGone = kNoConnection;       // what calls are told while there is no connection, or only half of one
   SharedCertChain m_serverChain;              // of InitSslServer. All connections get it, and the names that follow
   std::vector<std::string> m_acceptableCaNames;
 

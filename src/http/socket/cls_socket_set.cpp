@@ -79,7 +79,7 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
   std::vector<std::pair<int32_t, Ref<Socket2>>> connections;
   std::erase_if(m_members, [&](const auto& member) {
     const Ref<Socket2> connection = member->getSocket2();
-    const bool usable = connection && !connection->isSocketInvalid();
+    const bool usable = connection && !connection->isSocketInvalid() && member->read(member->m_whyGone) != kClosed;
     if (usable) connections.emplace_back(member->m_objectId, connection);
     return !usable;
   });

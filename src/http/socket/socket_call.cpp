@@ -67,8 +67,11 @@ void SocketCall::dropIfDisconnected() {
     return;
   LogNull noLog;
   if (!sp.m_connectionClosed && connection->isConnected(true, noLog)) return;
-  socket.m_connection = {};
   if (sp.m_connectionClosed) socket.m_whyGone = ClsSocket::kClosed;
+  // A client that has ended its side can still be answered.
+  const auto carrier = connection->getUnderlyingSocket();
+  if (!connection->isTls() && carrier->isServerSide() && !carrier->isSocketInvalid()) return;
+  socket.m_connection = {};
 }
 
 void SocketCall::keepInSessionLog(const char* tag, std::string_view bytes) {

@@ -49,7 +49,7 @@ bool TolvaneSocket::receiveOnce(void* out, uint32_t& count, MaxWait maxWait, Soc
         log.LogDataUint32("maxToReceive", most);
         log.LogError("Connection closed by peer.");
       }
-      passiveClose(log);
+      if (!m_serverSide) passiveClose(log);  // a client may have ended only its side, and wait for the answer
       return false;
     }
     if (getLastError() != kSocketWouldBlock) {
@@ -231,7 +231,7 @@ bool TolvaneSocket::isConnected(LogBase& log) {
   const int64_t n = receiveFromSocket(open->handle, &byte, 1, true);
   if (n > 0 || (n < 0 && getLastError() == kSocketWouldBlock)) return true;
   if (n == 0) {
-    passiveClose(log);
+    if (!m_serverSide) passiveClose(log);
     return false;
   }
   const LogContextExitor context(log, "isConnected_recv_peek");
