@@ -186,7 +186,8 @@ Ref<Socket2> Socket2::acceptNextConnectionHB(bool tls, _clsTls& settings, bool s
     if (tls ? accepted->makeTlsChannel().scAcceptConnection(settings, *listener, makeTlsChannel(), maxWait, sp, log)
             : listener->acceptNextConnection(*accepted->m_socket, serverSide, sp, log))
       return accepted;
-  } while (sp.m_errorKind == SocketParams::kWouldBlock);
+  } while (sp.m_errorKind == SocketParams::kWouldBlock && !end.isOver());
+  sp.m_timedOut = sp.m_errorKind == SocketParams::kWouldBlock;
   return {};
 }
 
