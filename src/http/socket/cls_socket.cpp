@@ -35,7 +35,8 @@ ClsSocket* ClsSocket::createNew() { return new (std::nothrow) ClsSocket; }
 // The member of a set is chosen when the task is made: the script goes on to the next one at once.
 TaskPlan ClsSocket::planTask(std::string_view method, int32_t) {
   if (method.starts_with("SelectFor")) return {this, TaskPlan::kAtOnce, method == "SelectForReading"};
-  const Ref<ClsSocket> socket = selected();
+  const bool connects = method == "Connect" || method == "ConvertToSsl";
+  const Ref<ClsSocket> socket = connects ? selectedForConnecting() : selected();
   if (method.starts_with("Send")) return {socket.get(), TaskPlan::kSending};
   if (method.starts_with("Receive") || method == "AcceptNextConnection")
     return {socket.get(), TaskPlan::kReceiving, true};
@@ -77,7 +78,7 @@ bool ClsSocket::forgetUnused(LogBase& log) {
 // ---- connecting ----
 
 bool ClsSocket::Connect(const XString& host, int32_t port, bool tls, int32_t maxWaitMs, ProgressEvent* events) {
-  SocketCall call(selected(), "Connect_Socket", events);
+  SocketCall call(selectedForConnecting(), "Connect_Socket", events);
   XString name;
   name.copyFromX(host);
   call.connection = {};  // the last one ends first: some servers talk to one client at a time
@@ -148,7 +149,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
 // ---- TLS on an open connection ----
 
 bool ClsSocket::ConvertToSsl(ProgressEvent* events) {
-  SocketCall call(selected(), "ConvertToSsl", events, &ClsSocket::m_receiveFailReason);
+  SocketCall call(selectedForConnecting(), "ConvertToSsl", events, &ClsSocket::m_receiveFailReason);
   if (!call.takeReading() || !call.takeWriting() || !call.hasConnection()) return call.done(false);
   if (!call.connection->isConnected(true, call.log))
     return call.done(call.fail(kNoConnection, "No connection is established (2)"));
@@ -203,7 +204,7 @@ void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& 
 
 void ClsSocket::copySettingsFrom(ClsSocket& other) {
   copyTlsSettingsFrom(other);
-  m_sshWay = other.m_sshWay;
+  if (other.m_sshWay.isSet()) m_sshWay = other.m_sshWay;
   m_maxReadIdle = other.m_maxReadIdle;
   m_maxSendIdle = other.m_maxSendIdle;
   m_heartbeatMs = other.m_heartbeatMs.load();
@@ -260,9 +261,7 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
       &from, [](ClsSocket* other) { other->leaveCriticalSection(); });
   if (!from.m_connection) return refuse("No socket exists for taking.", log);
   if (from.m_numCalls != 0) return busy();
-  const bool mustVerify = m_requireSslCertVerify;
   copySettingsFrom(from);
-  m_requireSslCertVerify = m_requireSslCertVerify || mustVerify;  // what the script has asked for here still holds
   m_userData.copyFromX(from.m_userData);
   m_log.m_verboseLogging = from.m_log.m_verboseLogging;
   m_lastMethodFailed = from.m_lastMethodFailed;

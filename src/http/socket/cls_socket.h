@@ -222,6 +222,8 @@ class ClsSocket : public _clsTls {
   int32_t get_ElapsedSeconds();
 
   // ---- settings and outcomes, of the selected socket where there is one ----
+  // As the base tells it.
+  int32_t get_ConnectFailReason() { return selected()->_clsTls::get_ConnectFailReason(); }
   /// Why the last accept failed: 5 time-out, 6 aborted, 20 nobody listens; 0: it did not.
   int32_t get_AcceptFailReason() { return chosen(&ClsSocket::m_acceptFailReason); }
   /// Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer,
@@ -324,6 +326,7 @@ class ClsSocket : public _clsTls {
   friend class SendCall;
 
   Ref<ClsSocket> selected();  // the member of the set that is selected, or one of its members; else this one
+  Ref<ClsSocket> selectedForConnecting();  // with the TLS settings that the script has given to the set
   Ref<ClsSocket> findSelected();
   template <class T>
   T chosen(T ClsSocket::*member) {

@@ -91,6 +91,10 @@ void ClsSocket::passSettingsTo(ClsSocket& accepted) {
   accepted.m_preferIpv6 = m_preferIpv6;
   accepted.put_SslAllowedCiphers(m_sslAllowedCiphers);
   accepted.m_sslProtocol = m_sslProtocol;
+  // One that begins TLS later asks its client for a certificate, too.
+  accepted.m_acceptableCaNames = m_acceptableCaNames;
+  if (!accepted.m_connection->isTls())
+    for (const std::string& name : m_acceptableCaNames) accepted.m_connection->addAcceptableClientCaDn(name);
   XString version, suite;
   get_TlsVersion(version);
   get_TlsCipherSuite(suite);
@@ -125,37 +129,43 @@ bool ClsSocket::InitSslServer(ClsCert* cert) {
 }
 
 bool ClsSocket::AddSslAcceptableClientCaDn(const XString& name) {
-  if (m_busy) return false;  // a call waits for clients
-  MethodFrame frame(*this, "AddSslAcceptableClientCaDn");
+  const Ref<ClsSocket> chosen = selected();
+  ClsSocket& self = *chosen;
+  if (self.m_busy) return false;  // a call waits for clients
+  MethodFrame frame(self, "AddSslAcceptableClientCaDn");
   const std::string_view trimmed = trimmedView(name.view());
   frame.log.LogData("dn", std::string(trimmed).c_str());
   if (trimmed.empty()) return refuse("Empty string passed in argument.", frame.log);
-  m_acceptableCaNames.emplace_back(trimmed);
-  if (m_connection) m_connection->addAcceptableClientCaDn(trimmed);  // else everybody is let in
+  self.m_acceptableCaNames.emplace_back(trimmed);
+  if (self.m_connection) self.m_connection->addAcceptableClientCaDn(trimmed);  // else everybody is let in
   return frame.done(true);
 }
 
 bool ClsSocket::GetSslAcceptableClientCaDn(int32_t index, XString& out) {
-  MethodFrame frame(*this, "GetSslAcceptableClientCaDn");
-  if (!m_connection) return refuse("Not connected.", frame.log);
+  const Ref<ClsSocket> self = selected();
+  MethodFrame frame(*self, "GetSslAcceptableClientCaDn");
+  const Ref<Socket2> connection = self->m_connection;
+  if (!connection) return refuse("Not connected.", frame.log);
   StringBuffer name;
-  return frame.done(m_connection->getAcceptableClientCaDn(index, name) && out.setFromSbUtf8(name));
+  return frame.done(connection->getAcceptableClientCaDn(index, name) && out.setFromSbUtf8(name));
 }
 
 int32_t ClsSocket::get_NumSslAcceptableClientCAs() {
-  const Ref<Socket2> connection = getSocket2();
+  const Ref<Socket2> connection = selected()->getSocket2();
   return connection ? connection->getNumAcceptableClientCaDns() : 0;
 }
 
 ClsCert* ClsSocket::GetReceivedClientCert(int32_t index) {
-  MethodFrame frame(*this, "GetReceivedClientCert");
-  if (!m_connection) frame.log.LogError("No socket.");
+  const Ref<ClsSocket> self = selected();
+  MethodFrame frame(*self, "GetReceivedClientCert");
+  const Ref<Socket2> connection = self->m_connection;
+  if (!connection) frame.log.LogError("No socket.");
   return frame.done(
-      newCert(m_connection ? m_connection->getReceivedClientCert(index, frame.log) : Ref<Certificate>(), frame.log));
+      self->newCert(connection ? connection->getReceivedClientCert(index, frame.log) : Ref<Certificate>(), frame.log));
 }
 
 int32_t ClsSocket::get_NumReceivedClientCerts() {
-  const Ref<Socket2> connection = getSocket2();
+  const Ref<Socket2> connection = selected()->getSocket2();
   return connection ? connection->getNumReceivedClientCerts() : 0;
 }
 

@@ -32,6 +32,12 @@ Ref<ClsSocket> ClsSocket::selected() {
   return socket;
 }
 
+Ref<ClsSocket> ClsSocket::selectedForConnecting() {
+  Ref<ClsSocket> socket = selected();
+  if (socket.get() != this) socket->copyTlsSettingsFrom(*this);
+  return socket;
+}
+
 void ClsSocket::put_SelectorIndex(int32_t index) {
   const CritSecExitor lock(this);
   m_selectorIndex = index;

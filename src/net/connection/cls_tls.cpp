@@ -95,6 +95,7 @@ bool _clsTls::checkRsaKeySize(uint32_t bits, LogBase& log) const {
   return false;
 }
 
+// What the other one leaves open stays as it is here: whoever wants safe connections still gets them.
 void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   XString ciphers, pins;
   other.get_SslAllowedCiphers(ciphers);
@@ -104,12 +105,12 @@ void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   const bool mustVerify = other.get_RequireSslCertVerify();
   SharedCertChain chain = other.getClientCertChain();
   const CritSecExitor lock(this);
-  m_sslAllowedCiphers.copyFromX(ciphers);
-  m_tlsPinSet.copyFromX(pins);
-  m_minRsaKeyBits = keyBits;
-  m_sslProtocol = protocol;
-  m_requireSslCertVerify = mustVerify;
-  m_clientCertChain = std::move(chain);
+  if (!ciphers.isEmpty() || keyBits > m_minRsaKeyBits) m_minRsaKeyBits = keyBits;
+  if (!ciphers.isEmpty()) m_sslAllowedCiphers.copyFromX(ciphers);
+  if (!pins.isEmpty()) m_tlsPinSet.copyFromX(pins);
+  if (protocol != kSslDefault) m_sslProtocol = protocol;
+  if (mustVerify) m_requireSslCertVerify = true;
+  if (chain) m_clientCertChain = std::move(chain);
 }
 
 ConnectionSettings _clsTls::connectionSettings() {
