@@ -24,7 +24,6 @@ ClsSocket::ClsSocket() : m_objectId(nextObjectId()) {
 
 ClsSocket::ClsSocket(const Ref<Socket2>& connection) : ClsSocket() {
   m_connection = connection;
-  m_httpProxyForHttp = true;
   m_sessionLogEncoding.clear();
 }
 
@@ -57,6 +56,8 @@ bool ClsSocket::ensureSocket2() {
   if (m_applySoSndBuf) m_connection->setSendBufferSize(m_soSndBuf, noLog);
   if (m_applySoRcvBuf) m_connection->setRecvBufferSize(m_soRcvBuf, noLog);
   m_connection->setIdleTimeout(m_maxReadIdle);
+  m_connection->setBandwidthThrottleUp(m_bandwidthThrottleUp);  // those that it accepts have them, too
+  m_connection->setBandwidthThrottleDown(m_bandwidthThrottleDown);
   if (m_serverChain) m_connection->initTlsServer(m_serverChain);
   for (const std::string& name : m_acceptableCaNames) m_connection->addAcceptableClientCaDn(name);
   return true;
@@ -122,9 +123,13 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   if (!forgetUnused(log) || !ensureSocket2()) return failed(kFailInternal);
 
   m_connectTimeout = maxWait;
-  const bool sameHost = StringBuffer(host.view()).equalsIgnoreCase(m_lastHost.c_str());
+  StringBuffer server(host.view());
+  server.toLowerCase();
+  server.appendChar(':');
+  server.appendUint32(port);
   const ConnectionSettings settings = connectionSettings();
-  const auto session = tls && sameHost && settings == m_lastSettings ? m_tlsSession : nullptr;
+  const bool isSame = server.view() == m_lastServer && settings == m_lastSettings;
+  const auto session = tls && isSame ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
   const Ref<Socket2> connection = m_connection;
   setNegotiated("", "");
@@ -137,7 +142,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   }
   if (m_keepAlive) connection->setKeepAlive(true);
   if (tls) {
-    m_lastHost = host.view();
+    m_lastServer = server.view();
     m_lastSettings = settings;
     m_tlsSession = std::make_shared<TlsSessionInfo>();
     connection->getTlsSessionInfo(*m_tlsSession);
@@ -269,11 +274,11 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
   m_receiveFailReason = from.m_receiveFailReason;
   m_sendFailReason = from.m_sendFailReason;
   m_connection = from.m_connection;
+  m_whyGone = from.m_whyGone;
   m_listenPort = from.m_listenPort;
   m_backlog = from.m_backlog;
   from.forgetConnection();
   return true;
-  m_whyGone = from.m_whyGone;
 }
 
 // ---- certificates ----

@@ -366,7 +366,7 @@ class ClsSocket : public _clsTls {
   int32_t m_selectorIndex = -1, m_selectorReadIndex = -1, m_selectorWriteIndex = -1;
 
   // To whom m_tlsSession belongs. With another certificate the script is another client.
-  std::string m_lastHost;
+  std::string m_lastServer;  // "host:port"
   ConnectionSettings m_lastSettings;
   std::shared_ptr<TlsSessionInfo> m_tlsSession;
   Target m_lastTarget;

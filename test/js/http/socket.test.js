@@ -214,12 +214,25 @@ test('TLS begins and ends in the middle, on both sides', async (t) => {
 });
 
 test('a server whose certificate is refused hears nothing more', async (t) => {
+  const itself = (socket, settings) => Object.assign(socket, settings);
+  const taker = (socket, settings) => {
+    const other = Object.assign(new Socket(), settings);
+    must(other, 'TakeConnection', socket);
+    return other;
+  };
+  const set = (socket, settings) => {
+    const all = new Socket();
+    must(all, 'TakeSocket', socket);
+    return Object.assign(all, { SelectorIndex: 0 }, settings);
+  };
   for (const settings of [{ RequireSslCertVerify: true }, { TlsPinSet: 'sha256, base64, AAAA' }]) {
-    const { socket } = await connected(t, 'go', { tls: { cert: certPem, key: keyPem } }, Infinity);
-    assert.strictEqual(must(socket, 'ReceiveString'), 'go');
-    Object.assign(socket, settings);
-    assert.strictEqual(socket.ConvertToSsl(), false);
-    assert.deepStrictEqual([socket.IsConnected, socket.SendString('secret')], [false, false]);
+    for (const holder of [itself, taker, set]) {
+      const { socket } = await connected(t, 'go', { tls: { cert: certPem, key: keyPem } }, Infinity);
+      assert.strictEqual(must(socket, 'ReceiveString'), 'go');
+      const who = holder(socket, settings);
+      const converted = holder === set ? (await finished(who.ConvertToSslAsync())).TaskSuccess : who.ConvertToSsl();
+      assert.deepStrictEqual([converted, who.IsConnected, who.SendString('secret')], [false, false, false], holder.name);
+    }
   }
 });
 
@@ -245,6 +258,9 @@ test('a TLS session goes on only for the same client', async (t) => {
   socket.SslAllowedCiphers = 'TLS_RSA_WITH_AES_256_CBC_SHA';
   assert.strictEqual(seen()[0], false);
   assert.match(socket.TlsCipherSuite, /RSA_WITH_AES_256_CBC_SHA$/);
+  const neighbour = await playServer(t, [/^[^]{44}/]); // up to the length of the session's name
+  assert.strictEqual(socket.Connect('127.0.0.1', neighbour.port, true, 5000), false);
+  assert.strictEqual((await neighbour.heard()).charCodeAt(43), 0);
 });
 
 test('a TLS server that asks for certificates', async (t) => {
@@ -268,6 +284,20 @@ test('a TLS server that asks for certificates', async (t) => {
   assert.ok(accepted.NumReceivedClientCerts >= 2);
   assert.strictEqual(must(accepted, 'GetMyCert').SubjectDN, serverCert().SubjectDN);
   assert.strictEqual(must(accepted, 'GetReceivedClientCert', 0).SubjectDN, serverCert().SubjectDN);
+
+  server.Ssl = false;
+  const port = server.ListenPort;
+  const set = new Socket();
+  must(set, 'TakeSocket', server);
+  set.SelectorIndex = 0;
+  must(set, 'AddSslAcceptableClientCaDn', 'CN=Third');
+  assert.strictEqual(set.NumSslAcceptableClientCAs, 3);
+  for (const [tls, welcome] of [[{}, false], [{ cert: certPem + caPem, key: keyPem }, true]]) {
+    await playClient(t, port, [{ tls }, Infinity]);
+    const later = must(set, 'AcceptNextConnection', 5000);
+    must(later, 'InitSslServer', serverCert());
+    assert.deepStrictEqual([later.ConvertToSsl(), later.NumReceivedClientCerts > 0], [welcome, welcome]);
+  }
 });
 
 test('the certificate of a server outlives ports, and can be renewed while it serves', async (t) => {
@@ -319,6 +349,55 @@ test('a part of a record is nothing to read, and a silent peer holds nobody up',
   const start = Date.now();
   must(set, 'Close', 0);
   assert.ok(Date.now() - start < 5000);
+});
+
+test('looking at a connection neither holds up its handshake nor ends it', async (t) => {
+  const peer = await playServer(t, ...Array(5).fill([{ tls: { cert: certPem, key: keyPem } }, Infinity]));
+  for (let i = 0; i < 5; ++i) {
+    const socket = new Socket();
+    const task = finished(socket.ConnectAsync('127.0.0.1', peer.port, true, 5000));
+    let ended = false;
+    task.then(() => { ended = true; });
+    for (; !ended; await new Promise(setImmediate)) socket.PollDataAvailable();
+    assert.ok((await task).TaskSuccess);
+  }
+
+});
+
+test('a client that has ended its side is answered', async (t) => {
+  const server = new Socket();
+  must(server, 'BindAndListen', 0, 5);
+  for (const look of ['IsConnected', 'PollDataAvailable', 'ReceiveString']) {
+    const client = await playClient(t, server.ListenPort, [async (peer) => {
+      peer.socket.allowHalfOpen = true;
+      peer.socket.end('question\n');
+      await peer.expect(/answer/);
+    }]);
+    const accepted = must(server, 'AcceptNextConnection', 5000);
+    must(accepted, 'ReceiveUntilMatch', '\n');
+    while (accepted.IsConnected) await new Promise(setImmediate);
+    if (look !== 'IsConnected') assert.deepStrictEqual([accepted[look]() || null, accepted.ReceiveFailReason], [null, 10]);
+    must(accepted, 'SendString', 'answer');
+    await client.heard();
+
+    const set = new Socket(); // which leaves out who has nothing more to say
+    must(set, 'TakeSocket', accepted);
+    assert.strictEqual(set.SelectForReading(0), look === 'IsConnected' ? 1 : -1);
+  }
+});
+
+test('an accept ends in time, also without a free descriptor', () => {
+  const script = `
+    const { Socket } = require(${JSON.stringify(require.resolve('../../..'))});
+    const server = new Socket(), client = new Socket(), held = [];
+    server.BindAndListen(0, 5);
+    client.Connect('127.0.0.1', server.ListenPort, false, 5000);
+    try { for (;;) held.push(fs.openSync('/dev/null')); } catch {}
+    const accepted = server.AcceptNextConnection(100);
+    held.forEach((one) => fs.closeSync(one));
+    console.log(accepted, server.AcceptFailReason, !!server.AcceptNextConnection(5000));`;
+  const output = run('sh', ['-c', 'ulimit -n 100; exec "$0" -e "$1"', process.execPath, script], { timeout: 20e3 });
+  assert.strictEqual(`${output}`, 'null 5 true\n');
 });
 
 test('one local port serves one server after the other, and small messages wait for nothing', async (t) => {
