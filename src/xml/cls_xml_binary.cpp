@@ -175,7 +175,7 @@ bool ClsXml::UnzipTree() {
   if (!Lock(*this)->hasContent()) return true;
   if (const Lock lock(*this); !readBase64(*m_node, bytes, kNoBase64, frame.log)) return false;
   const bool expanded = applyDeflate(Direction::Restore, bytes, frame.log);
-  const NodeRef root = expanded ? TreeNode::parseXmlDb(bytes, true) : NodeRef();
+  const NodeRef root = expanded ? TreeNode::parseXmlDb(bytes, false) : NodeRef();
   if (!root) return refuse("Failed to parse unzipped XML", frame.log);
   const TreeLock documents(*m_node, *root);
   m_node->copyContentFrom(*root);

@@ -278,8 +278,9 @@ test('bytes in contents are raw deflate under AES-128', () => {
 });
 
 test('packed contents come back, and what does not unpack stays', () => {
-  const text = '<a k="v">&lt;é&amp;<b>1</b><c/></a>';
-  const xml = load(text);
+  const text = '<a k="v">&lt;é&amp;<b> 1 </b><c/></a>';
+  const xml = load('<a/>');
+  must(xml, 'LoadXml2', text, false);
   for (const [pack, unpack, ...args] of [['ZipTree', 'UnzipTree'], ['EncryptContent', 'DecryptContent', 'pw'], ['ZipContent', 'UnzipContent']]) {
     must(xml, pack, ...args);
     assert.ok(xml.IsBase64);
