@@ -58,7 +58,7 @@ class ClsXml : public ClsBase {
   void put_Content(const XString& content);
   /// The text of the element as a number.
   int64_t get_ContentInt();
-  void put_ContentInt(int32_t value);
+  void put_ContentInt(int64_t value);
   /// Whether the content could be base64.
   bool get_IsBase64();
   /// The number of attributes.
@@ -293,17 +293,17 @@ class ClsXml : public ClsBase {
   /// Adds an attribute.
   bool AddAttribute(const XString& name, const XString& value);
   /// Adds an attribute with a number.
-  bool AddAttributeInt(const XString& name, int32_t value);
+  bool AddAttributeInt(const XString& name, int64_t value);
   /// Sets an attribute.
   void AddOrUpdateAttribute(const XString& name, const XString& value);
   /// Sets an attribute to a number.
-  void AddOrUpdateAttributeI(const XString& name, int32_t value);
+  void AddOrUpdateAttributeI(const XString& name, int64_t value);
   /// Adds a number to the one in an attribute.
-  void AddToAttribute(const XString& name, int32_t amount);
+  void AddToAttribute(const XString& name, int64_t amount);
   /// Sets an attribute.
   bool UpdateAttribute(const XString& name, const XString& value);
   /// Sets an attribute to a number.
-  bool UpdateAttributeInt(const XString& name, int32_t value);
+  bool UpdateAttributeInt(const XString& name, int64_t value);
   /// Sets an attribute of the element at a path, and makes the element if you say so.
   bool UpdateAttrAt(const XString& path, bool autoCreate, const XString& name, const XString& value);
   /// Removes an attribute.
@@ -320,9 +320,9 @@ class ClsXml : public ClsBase {
   bool getChildAttrValue(const char* key, const char* name, StringBuffer& out);
   bool hasAttrWithValue(const char* name, const char* value);
   bool addAttribute(const char* name, const char* value);
-  bool addAttributeInt(const char* name, int32_t value);
+  bool addAttributeInt(const char* name, int64_t value);
   bool updateAttribute(const char* name, const char* value, LogBase& log);
-  bool updateAttributeInt(const char* name, int32_t value, LogBase& log);
+  bool updateAttributeInt(const char* name, int64_t value, LogBase& log);
   bool updateAttrAt(const char* path, bool autoCreate, const char* name, const char* value, LogBase& log);
   bool removeAttribute(const char* name);
 
@@ -333,7 +333,7 @@ class ClsXml : public ClsBase {
   /// Appends a child. A path makes what is missing on the way.
   bool NewChild2(const XString& tagPath, const XString& content);
   /// Appends a child with a number.
-  bool NewChildInt2(const XString& tagPath, int32_t value);
+  bool NewChildInt2(const XString& tagPath, int64_t value);
   /// Adds a child behind the one with this index, and gives it.
   ClsXml* NewChildAfter(int32_t index, const XString& tag, const XString& content);
   /// Adds a child before the one with this index, and gives it.
@@ -393,11 +393,11 @@ class ClsXml : public ClsBase {
   /// Sets the content of the child at a path, and makes it if it is missing.
   void UpdateChildContent(const XString& path, const XString& value);
   /// Sets the content of the child at a path to a number, and makes it if it is missing.
-  void UpdateChildContentInt(const XString& path, int32_t value);
+  void UpdateChildContentInt(const XString& path, int64_t value);
   /// Adds a number to the one in the content.
-  void AddToContent(int32_t amount);
+  void AddToContent(int64_t amount);
   /// Adds a number to the one in a child.
-  void AddToChildContent(const XString& key, int32_t amount);
+  void AddToChildContent(const XString& key, int64_t amount);
   /// Appends a text to the content.
   bool AppendToContent(const XString& text);
   /// Bytes become the content, encoded as in mail headers (B).
@@ -411,7 +411,7 @@ class ClsXml : public ClsBase {
 
   bool setContentUtf8(const char* text);
   bool updateChildContent(const char* path, const char* text);  // makes the elements that are missing
-  bool updateChildContentInt(const char* path, int32_t value);
+  bool updateChildContentInt(const char* path, int64_t value);
 
   // ---- Bytes, compression and encryption in contents: cls_xml_binary.cpp ----
 

@@ -95,7 +95,7 @@ bool ClsXml::addAttribute(const char* name, const char* value) {
   return true;
 }
 
-bool ClsXml::addAttributeInt(const char* name, int32_t value) {
+bool ClsXml::addAttributeInt(const char* name, int64_t value) {
   return addAttribute(name, std::to_string(value).c_str());
 }
 
@@ -104,7 +104,7 @@ bool ClsXml::AddAttribute(const XString& name, const XString& value) {
   return addAttribute(name.getUtf8(), value.getUtf8());
 }
 
-bool ClsXml::AddAttributeInt(const XString& name, int32_t value) {
+bool ClsXml::AddAttributeInt(const XString& name, int64_t value) {
   const XmlFrame frame(*this, "AddAttributeInt");
   return addAttributeInt(name.getUtf8(), value);
 }
@@ -118,12 +118,12 @@ void ClsXml::AddOrUpdateAttribute(const XString& name, const XString& value) {
   addOrUpdate(m_node->attributes(), name.view(), value.view());
 }
 
-void ClsXml::AddOrUpdateAttributeI(const XString& name, int32_t value) {
+void ClsXml::AddOrUpdateAttributeI(const XString& name, int64_t value) {
   const XmlFrame frame(*this, "AddOrUpdateAttributeI");
   addOrUpdate(m_node->attributes(), name.view(), std::to_string(value));
 }
 
-void ClsXml::AddToAttribute(const XString& name, int32_t amount) {
+void ClsXml::AddToAttribute(const XString& name, int64_t amount) {
   const XmlFrame frame(*this, "AddToAttribute");
   StringBuffer number;
   m_node->attributes().getValue(name.view(), number);
@@ -145,7 +145,7 @@ bool ClsXml::updateAttribute(const char* name, const char* value, LogBase& log) 
   return true;
 }
 
-bool ClsXml::updateAttributeInt(const char* name, int32_t value, LogBase& log) {
+bool ClsXml::updateAttributeInt(const char* name, int64_t value, LogBase& log) {
   return updateAttribute(name, std::to_string(value).c_str(), log);
 }
 
@@ -154,7 +154,7 @@ bool ClsXml::UpdateAttribute(const XString& name, const XString& value) {
   return updateAttribute(name.getUtf8(), value.getUtf8(), frame.log);
 }
 
-bool ClsXml::UpdateAttributeInt(const XString& name, int32_t value) {
+bool ClsXml::UpdateAttributeInt(const XString& name, int64_t value) {
   const XmlFrame frame(*this, "UpdateAttributeInt");
   return updateAttributeInt(name.isEmpty() ? nullptr : name.getUtf8(), value, frame.log);
 }

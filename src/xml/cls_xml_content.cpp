@@ -1,4 +1,6 @@
 // How an Xml handle changes contents.
+#include <algorithm>
+
 #include "core/string/number_text.h"
 #include "core/string/text_view.h"
 #include "text/content_coding.h"
@@ -36,7 +38,7 @@ bool ClsXml::updateChildContent(const char* path, const char* text) {
   return node != nullptr;
 }
 
-bool ClsXml::updateChildContentInt(const char* path, int32_t value) {
+bool ClsXml::updateChildContentInt(const char* path, int64_t value) {
   return updateChildContent(path, std::to_string(value).c_str());
 }
 
@@ -45,41 +47,43 @@ void ClsXml::UpdateChildContent(const XString& path, const XString& value) {
   updateChildContent(path.getUtf8(), value.getUtf8());
 }
 
-void ClsXml::UpdateChildContentInt(const XString& path, int32_t value) {
+void ClsXml::UpdateChildContentInt(const XString& path, int64_t value) {
   const XmlFrame frame(*this, "UpdateChildContentInt");
   updateChildContentInt(path.getUtf8(), value);
 }
 
 // ---- Counters and sums ----
 
-std::string sumOf(const StringBuffer& number, int32_t amount) {
+std::string sumOf(const StringBuffer& number, int64_t amount) {
   constexpr size_t kMostDigits = 18, kMostDecimals = 9;
   std::string digits(trimmedView(number.view()));
   const size_t point = digits.find('.');
   const size_t decimals = point == digits.npos ? 0 : digits.size() - point - 1;
   const bool isDecimal = decimals > 0 && decimals <= kMostDecimals && digits.size() <= kMostDigits &&
                          digits.find_first_not_of("-0123456789.") == digits.npos;
-  if (!isDecimal) return std::to_string(wholePartOf(number.getString()) + amount);
-  int64_t one = 1;
-  for (size_t i = 0; i < decimals; ++i) one *= 10;
-  const int64_t sum = parseInt64(digits.erase(point, 1).c_str()) + amount * one;
+  int64_t one = 1, sum;
+  for (size_t i = 0; isDecimal && i < decimals; ++i) one *= 10;
+  if (!isDecimal || __builtin_mul_overflow(amount, one, &sum) ||
+      __builtin_add_overflow(parseInt64(digits.erase(point, 1).c_str()), sum, &sum)) {
+    return std::to_string(wholePartOf(number.getString()) + std::clamp(amount, -kMostCountable, kMostCountable));
+  }
   std::string result = std::to_string(std::abs(sum));
   if (result.size() <= decimals) result.insert(0, decimals + 1 - result.size(), '0');
   return (sum < 0 ? "-" : "") + result.insert(result.size() - decimals, 1, '.');
 }
 
-static void addTo(TreeNode& node, int32_t amount) {
+static void addTo(TreeNode& node, int64_t amount) {
   StringBuffer number;
   node.copyDecodedContent(number);
   node.setContent(sumOf(number, amount));
 }
 
-void ClsXml::AddToContent(int32_t amount) {
+void ClsXml::AddToContent(int64_t amount) {
   const XmlFrame frame(*this, "AddToContent");
   addTo(*m_node, amount);
 }
 
-void ClsXml::AddToChildContent(const XString& key, int32_t amount) {
+void ClsXml::AddToChildContent(const XString& key, int64_t amount) {
   const XmlFrame frame(*this, "AddToChildContent");
   TreeNode* child = m_node->findChildWithTag(key.view());
   if (!child) child = appendChildAtPath(key.view(), "", frame.log);

@@ -51,7 +51,7 @@ bool ClsXml::NewChild2(const XString& tagPath, const XString& content) {
   return appendChildAtPath(tagPath.view(), content.getUtf8(), frame.log);
 }
 
-bool ClsXml::NewChildInt2(const XString& tagPath, int32_t value) {
+bool ClsXml::NewChildInt2(const XString& tagPath, int64_t value) {
   const XmlFrame frame(*this, "NewChildInt2");
   return appendChildAtPath(tagPath.view(), std::to_string(value), frame.log);
 }

@@ -44,6 +44,6 @@ struct ClsXml::ParentAndKey {
 };
 
 // "12.50" and 1 give "13.50": the decimals stay.
-std::string sumOf(const StringBuffer& number, int32_t amount);
+std::string sumOf(const StringBuffer& number, int64_t amount);
 
 }  // namespace tolvane

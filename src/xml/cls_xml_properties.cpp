@@ -23,7 +23,7 @@ void ClsXml::put_Content(const XString& content) { setContentUtf8(content.getUtf
 
 int64_t ClsXml::get_ContentInt() { return Lock(*this)->getContentInt(); }
 
-void ClsXml::put_ContentInt(int32_t value) { Lock(*this)->setContentInt(value); }
+void ClsXml::put_ContentInt(int64_t value) { Lock(*this)->setContentInt(value); }
 
 bool ClsXml::get_IsBase64() {
   const Lock element(*this);

@@ -138,8 +138,14 @@ struct Arg<uint32_t> : Arg<int32_t> {
 
 template <>
 struct Arg<int64_t> {
-  int64_t v;
-  bool get(Isolate* isolate, Local<Value> value) { return value->IntegerValue(isolate->GetCurrentContext()).To(&v); }
+  int64_t v = 0;
+  bool get(Isolate* isolate, Local<Value> value) {
+    double number;
+    if (!value->NumberValue(isolate->GetCurrentContext()).To(&number)) return false;
+    if (number < -0x1p63 || number >= 0x1p63) return complain("Argument is beyond 64 bits: %");
+    v = std::isnan(number) ? 0 : int64_t(number);
+    return true;
+  }
   int64_t ref() { return v; }
 };
 

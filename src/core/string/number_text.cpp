@@ -136,13 +136,12 @@ char* int64ToRadix(int64_t v, char* buf, int radix) {
 }
 
 int64_t wholePartOf(const char* s) {
-  constexpr int64_t kMost = int64_t{1} << 53;
   const char* const digits = s + strspn(s, " \t\r\n+-");
   const char* const end = digits + strspn(digits, "0123456789.");
-  if (end == digits || (*end | ' ') != 'e') return std::clamp(parseInt64(s), -kMost, kMost);
-  double number = end[1] == '-' ? 0 : double(kMost);  // what stays when the exponent is out of range
+  if (end == digits || (*end | ' ') != 'e') return std::clamp(parseInt64(s), -kMostCountable, kMostCountable);
+  double number = end[1] == '-' ? 0 : double(kMostCountable);  // what stays when the exponent is out of range
   std::from_chars(digits, digits + strlen(digits), number);
-  const auto whole = int64_t(std::min(number, double(kMost)));
+  const auto whole = int64_t(std::min(number, double(kMostCountable)));
   return memchr(s, '-', size_t(digits - s)) ? -whole : whole;
 }
 

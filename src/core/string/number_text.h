@@ -35,7 +35,8 @@ void u32ToHexMinLower(uint32_t v, char* buf);
 
 // 64 bits.
 int64_t parseInt64(const char* s);                    // white space, an optional sign, digits; stops at the limits
-int64_t wholePartOf(const char* s);                   // of any decimal number, held within what a script can count
+constexpr int64_t kMostCountable = int64_t{1} << 53;  // by a script
+int64_t wholePartOf(const char* s);                   // of any decimal number, held within that
 char* int64ToRadix(int64_t v, char* buf, int radix);  // radix 2 to 36, small letters; returns buf
 
 constexpr bool isOver32Bits(uint64_t v) { return v > 0xFFFFFFFF; }

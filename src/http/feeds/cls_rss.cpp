@@ -91,7 +91,7 @@ void ClsRss::SetString(const XString& tag, const XString& value) {
   m_element->updateChildContent(tag.getUtf8(), value.getUtf8());
 }
 
-void ClsRss::SetInt(const XString& tag, int32_t value) {
+void ClsRss::SetInt(const XString& tag, int64_t value) {
   const LightFrame frame(*this, "SetInt");
   m_element->updateChildContentInt(tag.getUtf8(), value);
 }

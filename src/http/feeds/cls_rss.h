@@ -54,7 +54,7 @@ class ClsRss : public _clsHttp {
   /// Sets the text of the first child with that tag, and makes it if there is none.
   void SetString(const XString& tag, const XString& value);
   /// Sets the first child with that tag to a number.
-  void SetInt(const XString& tag, int32_t value);
+  void SetInt(const XString& tag, int64_t value);
   /// Sets the first child with that tag to the time now.
   void SetDateNow(const XString& tag);
   /// Sets the first child with that tag to a date.

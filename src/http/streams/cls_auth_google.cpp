@@ -75,7 +75,7 @@ bool ClsAuthGoogle::buildAssertion(StringBuffer& out, LogBase& log) {
   if (scope.empty()) log.LogError("Missing scope");
   if (iss.empty() || scope.empty()) return refuse("Missing one or more required property settings.", log);
 
-  const int64_t issued = m_iat != 0 ? int64_t(m_iat) : currentUnixTime();
+  const int64_t issued = m_iat != 0 ? m_iat.load() : currentUnixTime();
   StringBuffer claims("{");
   appendMember(claims, "iss", iss);
   appendMember(claims, "scope", scope);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "core/object/ref.h"
+#include "core/string/number_text.h"
 #include "http/streams/cls_cloud_token.h"
 #include "pki/pkcs12/cls_pfx.h"
 
@@ -44,8 +45,8 @@ class ClsAuthGoogle : public _clsCloudToken {
   int32_t get_ExpireNumSeconds() const { return m_expireNumSeconds; }
   void put_ExpireNumSeconds(int32_t n) { m_expireNumSeconds = std::clamp(n, 1, 3600); }
   /// When the token begins, in seconds since 1970; 0: now.
-  int32_t get_Iat() const { return m_iat; }
-  void put_Iat(int32_t time) { m_iat = time; }
+  int64_t get_Iat() const { return m_iat; }
+  void put_Iat(int64_t time) { m_iat = std::min(time, kMostCountable); }
 
  private:
   bool loadKey(_qxPublicKey& key, XString& issuer, LogBase& log);
@@ -53,7 +54,8 @@ class ClsAuthGoogle : public _clsCloudToken {
 
   XString m_jsonKey, m_emailAddress, m_subEmailAddress, m_scope;
   Ref<ClsPfx> m_pfx;
-  std::atomic<int32_t> m_expireNumSeconds{3600}, m_iat{0};
+  std::atomic<int32_t> m_expireNumSeconds{3600};
+  std::atomic<int64_t> m_iat{0};
 };
 
 }  // namespace tolvane

@@ -1,9 +1,11 @@
 #include "net/jose/cls_jwt.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
 #include "core/log/refuse.h"
+#include "core/string/number_text.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "platform/system.h"
@@ -152,10 +154,10 @@ bool ClsJwt::VerifyJwtPk(const XString& token, ClsPublicKey* key) {
 
 // ---- Times ----
 
-int64_t ClsJwt::GenNumericDate(int32_t offsetSeconds) {
+int64_t ClsJwt::GenNumericDate(int64_t offsetSeconds) {
   MethodFrame frame(*this, "GenNumericDate");
   frame.quiet();
-  return currentUnixTime() + offsetSeconds;
+  return currentUnixTime() + std::clamp(offsetSeconds, -kMostCountable, kMostCountable);
 }
 
 bool ClsJwt::IsTimeValid(const XString& token, int32_t leewaySeconds) {

@@ -33,7 +33,7 @@ class ClsJwt : public ClsBase {
   /// Whether the token is valid now, by `nbf` and `exp`. `leewaySeconds` allows for clocks that differ.
   bool IsTimeValid(const XString& token, int32_t leewaySeconds);
   /// The time so many seconds from now, for claims such as `exp`.
-  int64_t GenNumericDate(int32_t offsetSeconds);
+  int64_t GenNumericDate(int64_t offsetSeconds);
   /// The header as JSON. Nothing is checked.
   bool GetHeader(const XString& token, XString& out);
   /// The claims as JSON. Nothing is checked.

@@ -62,7 +62,7 @@ void TreeNode::setContent(std::string_view text) {
   m_content.swapOwned(stored);
 }
 
-void TreeNode::setContentInt(int32_t value) { setStoredContent(std::to_string(value)); }
+void TreeNode::setContentInt(int64_t value) { setStoredContent(std::to_string(value)); }
 
 void TreeNode::appendContent(std::string_view text) {
   const ContentChange change(*this);

@@ -65,7 +65,7 @@ class TreeNode {
   bool contentEquals(std::string_view text) const;
   bool contentMatches(const char* pattern, bool caseSensitive) const;  // never without content
   void setContent(std::string_view text);
-  void setContentInt(int32_t value);
+  void setContentInt(int64_t value);
   void appendContent(std::string_view text);
   void setStoredContent(std::string_view stored);
   void copyContentFrom(const TreeNode& other);  // with the mark

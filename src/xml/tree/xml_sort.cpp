@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/string/number_text.h"
+#include "core/string/string_buffer.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -11,7 +12,11 @@ namespace {
 
 std::string textOf(const TreeNode& node, const XmlSortOrder& order) {
   if (order.by == XmlSortOrder::By::Tag) return node.getTag();
-  if (order.by == XmlSortOrder::By::Content) return std::string(node.storedContent());
+  if (order.by == XmlSortOrder::By::Content) {
+    StringBuffer text;
+    node.copyDecodedContent(text);
+    return std::string(text.view());
+  }
   const auto attribute = node.attributes().find(order.attribute);
   std::string scratch;
   return std::string(attribute ? xml::decoded(attribute->stored, scratch) : "");
@@ -45,7 +50,7 @@ void sortByKey(TreeNode& parent, const XmlSortOrder& order, MakeKey makeKey) {
 
 void sortChildren(TreeNode& parent, const XmlSortOrder& order) {
   if (order.asNumber)
-    return sortByKey(parent, order, [](const std::string& text) { return parseDecimalInt(text.c_str()); });
+    return sortByKey(parent, order, [](const std::string& text) { return wholePartOf(text.c_str()); });
   sortByKey(parent, order, [&](std::string text) {
     if (order.ignoreCase) xml::lowerCaseAscii(text);
     return text;

@@ -55,7 +55,7 @@ test('what fails says why', () => {
 test('times', () => {
   const jwt = new Jwt();
   const now = Math.floor(Date.now() / 1000);
-  assert.ok(Math.abs(jwt.GenNumericDate(-3600) + 3600 - now) < 5);
+  for (const offset of [-3600, 3e9]) assert.ok(Math.abs(jwt.GenNumericDate(offset) - offset - now) < 5);
   for (const [claims, leeway, valid] of [
     [{}, 0, true],
     [{ exp: now + 60, nbf: now - 60, iat: now + 999 }, 0, true],

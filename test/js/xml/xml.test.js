@@ -106,6 +106,19 @@ test('numbers in texts', () => {
   for (const [name, amount] of [['b', 1], ['c', 1], ['d', 1]]) xml.AddToChildContent(name, amount);
   assert.deepStrictEqual([xml.GetAttrValueInt('n'), xml.GetChildIntValue('b'), xml.GetAttrValue('x')], [4294967297, 1711872900001, '13.50']);
   assert.deepStrictEqual(['c', 'd'].map((name) => xml.GetChildContent(name)), ['13.50', '0.5']);
+
+  const big = 3e9; // beyond 32 bits with a sign
+  xml.ContentInt = big;
+  xml.AddToContent(big);
+  xml.AddToChildContent('c', big);
+  xml.NewChildInt2('e', big);
+  xml.UpdateChildContentInt('b', -big);
+  assert.deepStrictEqual([xml.Content, ...['c', 'e', 'b'].map((name) => xml.GetChildContent(name))], ['6000000000', '3000000013.50', '3000000000', '-3000000000']);
+  for (const [method, value] of [['AddAttributeInt', '3000000000'], ['AddToAttribute', '6000000000'], ['UpdateAttributeInt', '3000000000'], ['AddOrUpdateAttributeI', '3000000000']]) {
+    xml[method]('z', big);
+    assert.strictEqual(xml.GetAttrValue('z'), value, method);
+  }
+  assert.throws(() => xml.AddToContent(1e20), /beyond 64 bits/);
 });
 
 test('files and bytes come in the declared encoding', () => {
@@ -264,6 +277,12 @@ test('sorting', () => {
     equal(tags(xml), order, method);
     equal(xml.LastChild().PreviousSibling().Tag, order.split(' ')[1]);
   }
+  const xml = load('<r><a>20000000000</a><b>&lt;</b><c>-1</c></r>');
+  xml.SortByContent(true);
+  equal(tags(xml), 'c a b');
+  const records = load('<r><a><n>20000000000</n></a><b><n>7</n></b></r>');
+  records.SortRecordsByContentInt('n', true);
+  equal(tags(records), 'b a');
 });
 
 test('bytes in contents are raw deflate under AES-128', () => {
