@@ -41,21 +41,22 @@ bool ClsJwe::setHeader(const char* method, Ref<ClsJsonObject>& to, ClsJsonObject
 bool ClsJwe::SetProtectedHeader(ClsJsonObject* header) {
   if (!setHeader("SetProtectedHeader", m_protected, header)) return false;
   const CritSecExitor lock(this);
-  if (m_hasReadHeaders) {
-    m_unprotected = {};
-    m_recipients.clear();
-    m_aad.clear();
-  }
-  m_hasReadHeaders = false;
+  if (m_isOfToken.unprotected) m_unprotected = {};
+  if (m_isOfToken.recipients) m_recipients.clear();
+  if (m_isOfToken.aad) m_aad.clear();
+  m_isOfToken = {};
   return true;
 }
 
 bool ClsJwe::SetUnprotectedHeader(ClsJsonObject* header) {
+  const CritSecExitor lock(this);
+  m_isOfToken.unprotected = false;
   return setHeader("SetUnprotectedHeader", m_unprotected, header);
 }
 
 bool ClsJwe::SetRecipientHeader(int32_t index, ClsJsonObject* header) {
   MethodFrame frame(*this, "SetRecipientHeader");
+  m_isOfToken.recipients = false;
   return frame.done(m_recipients.checkIndex(index, frame.log) && checkObjectArg(header, frame.log) &&
                     m_recipients.set(index, Ref<ClsJsonObject>::adopt(header->Clone())));
 }
@@ -63,31 +64,33 @@ bool ClsJwe::SetRecipientHeader(int32_t index, ClsJsonObject* header) {
 bool ClsJwe::SetAad(const XString& text, const XString& charset) {
   MethodFrame frame(*this, "SetAad");
   m_aad.clear();
+  m_isOfToken.aad = false;
   return frame.done(text.getConvertedMaybePreamble(charset.getUtf8(), false, m_aad));
 }
 
 bool ClsJwe::SetAadBd(ClsBinData* bytes) {
   MethodFrame frame(*this, "SetAadBd");
   m_aad.clear();
+  m_isOfToken.aad = false;
   return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_aad));
 }
 
 bool ClsJwe::SetPassword(int32_t index, const XString& password) {
   MethodFrame frame(*this, "SetPassword");
-  return frame.done(JoseSecrets::checkIndex(index, frame.log) &&
+  return frame.done(m_passwords.vacate(index, frame.log) &&
                     m_passwords.set(index, std::make_unique<SecretBytes>(password.view())));
 }
 
 bool ClsJwe::SetWrappingKey(int32_t index, const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetWrappingKey");
-  if (!JoseSecrets::checkIndex(index, frame.log)) return frame.done(false);
+  if (!m_wrappingKeys.vacate(index, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
   return frame.done(decodeKey(key, encoding, *bytes, frame.log) && m_wrappingKeys.set(index, std::move(bytes)));
 }
 
 bool ClsJwe::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetPrivateKey");
-  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  if (!m_privateKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto copy = std::make_unique<_qxPublicKey>();
   if (!key->copyKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone private key", frame.log));
   return frame.done(m_privateKeys.set(index, std::move(copy)));
@@ -95,7 +98,7 @@ bool ClsJwe::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
 
 bool ClsJwe::SetPublicKey(int32_t index, ClsPublicKey* key) {
   MethodFrame frame(*this, "SetPublicKey");
-  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  if (!m_publicKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto copy = std::make_unique<_qxPublicKey>();
   if (!key->copyPublicKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone public key", frame.log));
   return frame.done(m_publicKeys.set(index, std::move(copy)));
@@ -284,7 +287,7 @@ bool ClsJwe::load(std::string_view text, LogBase& log) {
   m_unprotected = {};
   m_recipients.clear();
   m_aad.clear();
-  m_hasReadHeaders = true;
+  m_isOfToken = {true, true, true};
   text = trimmedView(text);
   if (text.starts_with('{')) return loadJson(text, log);
 

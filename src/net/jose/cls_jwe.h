@@ -21,7 +21,6 @@ class ClsStringBuilder;
 
 /// Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its key.
 /// - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
-/// - What `Jwe` encrypts under a password (PBES2) only `Jwe` reads; it reads that of others.
 /// - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
 class ClsJwe : public ClsBase {
  public:
@@ -119,7 +118,9 @@ class ClsJwe : public ClsBase {
   JoseSecrets m_wrappingKeys, m_passwords;
   JoseKeys m_privateKeys, m_publicKeys;
   std::unique_ptr<Loaded> m_loaded;
-  bool m_hasReadHeaders = false;  // since the last token was read, no protected header was set
+  struct {
+    bool unprotected = false, recipients = false, aad = false;
+  } m_isOfToken;  // the last one that was read or made: a new protected header drops it
 };
 
 }  // namespace tolvane

@@ -144,8 +144,10 @@ bool ClsJwe::storeGcmParams(int32_t index, const DataBuffer& iv, const DataBuffe
   if (!appendBase64Url(iv.view(), ivText) || !appendBase64Url(tag.view(), tagText)) return false;
   const bool inProtected =
       numToEncryptFor() == 1 && m_recipients.count() <= 1 && !m_unprotected && m_preferCompact && m_protected;
-  if (!inProtected && !m_recipients.at(index))
+  if (!inProtected && !m_recipients.at(index)) {
+    m_isOfToken.recipients |= m_recipients.count() == 0;
     m_recipients.set(index, Ref<ClsJsonObject>::adopt(ClsJsonObject::createNew()));
+  }
   ClsJsonObject* const target = inProtected ? m_protected.get() : m_recipients.at(index);
   for (ClsJsonObject* other : {m_protected.get(), m_unprotected.get(), m_recipients.at(index)}) {
     for (const char* name : {"iv", "tag"}) {

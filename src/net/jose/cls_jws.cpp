@@ -28,10 +28,19 @@ bool ClsJws::setHeader(const char* method, Headers& headers, int32_t index, ClsJ
 }
 
 bool ClsJws::SetProtectedHeader(int32_t index, ClsJsonObject* header) {
+  const CritSecExitor lock(this);
+  // A new token begins with its first header. The signatures of the one that was read are none of its own.
+  if (index == 0) {
+    if (m_isOfToken.protectedHeaders) m_protected.clear();
+    if (m_isOfToken.unprotectedHeaders) m_unprotected.clear();
+    m_isOfToken = {};
+  }
   return setHeader("SetProtectedHeader", m_protected, index, header);
 }
 
 bool ClsJws::SetUnprotectedHeader(int32_t index, ClsJsonObject* header) {
+  const CritSecExitor lock(this);
+  m_isOfToken.unprotectedHeaders = false;
   return setHeader("SetUnprotectedHeader", m_unprotected, index, header);
 }
 
@@ -51,14 +60,14 @@ ClsJsonObject* ClsJws::GetUnprotectedHeader(int32_t index) {
 
 bool ClsJws::SetMacKey(int32_t index, const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetMacKey");
-  if (!JoseSecrets::checkIndex(index, frame.log)) return frame.done(false);
+  if (!m_macKeys.vacate(index, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
   return frame.done(decodeKey(key, encoding, *bytes, frame.log) && m_macKeys.set(index, std::move(bytes)));
 }
 
 bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
   MethodFrame frame(*this, "SetMacKeyBd");
-  if (!JoseSecrets::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  if (!m_macKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto bytes = std::make_unique<SecretBytes>();
   return frame.done(key->GetBinary(*bytes) && (!bytes->isEmpty() || refuse("The key is empty.", frame.log)) &&
                     m_macKeys.set(index, std::move(bytes)));
@@ -66,7 +75,7 @@ bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
 
 bool ClsJws::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetPrivateKey");
-  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  if (!m_privateKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto copy = std::make_unique<_qxPublicKey>();
   if (!key->copyKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone private key", frame.log));
   return frame.done(m_privateKeys.set(index, std::move(copy)));
@@ -74,7 +83,7 @@ bool ClsJws::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
 
 bool ClsJws::SetPublicKey(int32_t index, ClsPublicKey* key) {
   MethodFrame frame(*this, "SetPublicKey");
-  if (!JoseKeys::checkIndex(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  if (!m_publicKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
   auto copy = std::make_unique<_qxPublicKey>();
   if (!key->copyPublicKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone public key", frame.log));
   return frame.done(m_publicKeys.set(index, std::move(copy)));
@@ -150,10 +159,16 @@ bool ClsJws::CreateJwsSb(ClsStringBuilder* out) {
   return frame.done(checkObjectArg(out, frame.log) && createGeneral(text, frame.log) && out->appendUtf8(text.view()));
 }
 
+// The compact form has no place for the unprotected header. An alg must not get lost with it.
+bool ClsJws::hasOpenAlg() const {
+  ClsJsonObject *const covered = m_protected.at(0), *const open = m_unprotected.at(0);
+  return covered && !covered->hasMember("alg") && open && open->hasMember("alg");
+}
+
 bool ClsJws::create(StringBuffer& out, LogBase& log) {
   const int32_t count = numSignatures();
   if (count == 0) return refuse("No headers were provided.", log);
-  if (count == 1 && m_preferCompact) return createCompact(out, log);
+  if (count == 1 && m_preferCompact && !hasOpenAlg()) return createCompact(out, log);
   if (count == 1 && m_preferFlattened) return createFlattened(out, log);
   return createGeneral(out, log);
 }
@@ -261,6 +276,7 @@ bool ClsJws::load(std::string_view text, LogBase& log) {
   m_lacksPayload = false;
   m_protected.clear();
   m_unprotected.clear();
+  m_isOfToken = {true, true};
   m_loadedPayload.clear();
   m_loaded.clear();
   m_heapBytes = int64_t(2 * text.size());  // as it came, and decoded

@@ -90,6 +90,7 @@ class ClsJws : public ClsBase {
 
   // These append to the output and leave it as it was when they fail.
   bool create(StringBuffer& out, LogBase& log);
+  bool hasOpenAlg() const;
   bool createCompact(StringBuffer& out, LogBase& log);
   bool createFlattened(StringBuffer& out, LogBase& log);
   bool createGeneral(StringBuffer& out, LogBase& log);
@@ -107,6 +108,9 @@ class ClsJws : public ClsBase {
   std::atomic<int64_t> m_heapBytes{0};  // of the payload
   bool m_lacksPayload = false;          // the one that the script has set could not be taken
   Headers m_protected, m_unprotected;
+  struct {
+    bool protectedHeaders = false, unprotectedHeaders = false;
+  } m_isOfToken;  // the last one that was read: a new first header drops them
   JoseSecrets m_macKeys;
   JoseKeys m_privateKeys, m_publicKeys;
 

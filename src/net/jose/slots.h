@@ -22,6 +22,14 @@ class JoseSlots {
     return false;
   }
 
+  // Before a new value is read: one that is refused must not leave the old one in force.
+  bool vacate(int32_t index, LogBase& log) {
+    if (!checkIndex(index, log)) return false;
+    if (at(index)) m_items[size_t(index)] = {};
+    while (!m_items.empty() && !m_items.back()) m_items.pop_back();
+    return true;
+  }
+
   auto* at(int32_t index) const { return size_t(index) < m_items.size() ? m_items[size_t(index)].get() : nullptr; }
   bool set(int32_t index, Holder value) {
     if (!value) return false;

@@ -159,6 +159,15 @@ test('a new token has nothing of the one that was read', () => {
   must(again, 'LoadJwe', must(jwe, 'Encrypt', 'x', 'utf-8'));
   must(again, 'SetProtectedHeader', json({ alg: 'A128KW', enc: 'A128GCM' }));
   assert.strictEqual(must(again, 'Encrypt', 'x', 'utf-8').split('.').length, 5);
+
+  must(again, 'LoadJwe', must(jwe, 'Encrypt', 'x', 'utf-8'));
+  must(again, 'SetAad', 'ours', 'utf-8'); // before the header
+  must(again, 'SetProtectedHeader', json({ alg: 'A128GCMKW', enc: 'A128GCM' }));
+  again.PreferCompact = false;
+  assert.strictEqual(JSON.parse(must(again, 'Encrypt', 'x', 'utf-8')).aad, b64('ours'));
+  again.PreferCompact = true; // what wrapping the key has put into a header is gone with the token
+  must(again, 'SetProtectedHeader', json({ alg: 'A128KW', enc: 'A128GCM' }));
+  assert.strictEqual(must(again, 'Encrypt', 'x', 'utf-8').split('.').length, 5);
 });
 
 test('what fails says why', () => {

@@ -83,6 +83,50 @@ test('several signatures, and an open header alone', () => {
   assert.ok(reader.LastErrorText.includes('RSA key provided, but alg indicates ECC.'));
 });
 
+test('a new token has nothing of the one that was read', () => {
+  const jws = new Jws();
+  for (const i of [0, 1]) {
+    must(jws, 'SetProtectedHeader', i, json({ alg: 'HS256' }));
+    must(jws, 'SetUnprotectedHeader', i, json({ kid: 'theirs' }));
+    must(jws, 'SetMacKey', i, 'secret', 'utf-8');
+  }
+  const text = must(jws, 'CreateJws');
+  for (const [order, kid] of [[['Protected'], undefined], [['Protected', 'Unprotected'], 'ours'], [['Unprotected', 'Protected'], 'ours']]) {
+    const again = new Jws();
+    must(again, 'SetMacKey', 0, 'secret', 'utf-8');
+    must(again, 'LoadJws', text.replace(/,\{[^{]*\{[^{]*$/, ']}'));
+    for (const kind of order) must(again, `Set${kind}Header`, 0, json(kind === 'Protected' ? { alg: 'HS256' } : { kid }));
+    again.PreferCompact = false;
+    assert.strictEqual(JSON.parse(must(again, 'CreateJws')).header?.kid, kid);
+  }
+  must(jws, 'LoadJws', text);
+  must(jws, 'SetProtectedHeader', 0, json({ alg: 'HS256' }));
+  assert.strictEqual(must(jws, 'CreateJws').split('.').length, 3);
+});
+
+test('an alg in the open header is not lost', () => {
+  const jws = new Jws();
+  must(jws, 'SetProtectedHeader', 0, json({ typ: 'JWT' }));
+  must(jws, 'SetUnprotectedHeader', 0, json({ alg: 'HS256' }));
+  must(jws, 'SetMacKey', 0, 'secret', 'utf-8');
+  must(jws, 'LoadJws', must(jws, 'CreateJws'));
+  assert.strictEqual(jws.Validate(0), 1);
+});
+
+test('a key that is refused leaves nothing of the one before', () => {
+  const jws = new Jws();
+  const text = must(new tolvane.Jwt(), 'CreateJwt', 'HS256', '{}', 'secret');
+  for (const refuse of [() => jws.SetMacKey(0, '', 'utf-8'), () => jws.SetMacKey(0, 'no hex', 'hex'), () => jws.SetMacKeyBd(0, new BinData())]) {
+    must(jws, 'SetMacKey', 0, 'secret', 'utf-8');
+    must(jws, 'LoadJws', text);
+    assert.deepStrictEqual([jws.Validate(0), refuse(), jws.Validate(0)], [1, false, -1]);
+  }
+  const jwe = new tolvane.Jwe();
+  must(jwe, 'SetProtectedHeader', json({ alg: 'A128KW', enc: 'A128GCM' }));
+  must(jwe, 'SetWrappingKey', 0, '00'.repeat(16), 'hex');
+  assert.deepStrictEqual([jwe.SetWrappingKey(0, '', 'hex'), jwe.Encrypt('x', 'utf-8')], [false, null]);
+});
+
 test('what fails says why, and leaves the output alone', () => {
   const make = (header, set = () => {}) => {
     const jws = new Jws();
