@@ -183,8 +183,7 @@ bool ClsXmlDSig::SetPublicKey(ClsPublicKey* key) {
     frame.log.LogDataLong("m_selector", m_selector);
     return refuse("Selector index is not sane.", frame.log);
   }
-  m_suppliedKeys[m_selector] = Ref<ClsPublicKey>(key);
-  return frame.done(true);
+  return frame.done(key->copyPublicKeyTo(m_suppliedKeys[m_selector], frame.log));
 }
 
 bool ClsXmlDSig::SetHmacKey(const XString& key, const XString& encoding) {

@@ -112,7 +112,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   std::unique_ptr<SignedDocument> m_document;
   int32_t m_selector = 0;
   std::string m_externalRefDirs;
-  std::map<int32_t, Ref<ClsPublicKey>> m_suppliedKeys;                 // by selector
+  std::map<int32_t, _qxPublicKey> m_suppliedKeys;                      // by selector
   std::map<std::pair<int32_t, int32_t>, ExternalData> m_externalData;  // by selector and reference
   SecretBytes m_hmacKey;
   bool m_expectsHmac = false;  // also after a key that could not be decoded

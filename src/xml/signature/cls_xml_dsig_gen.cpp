@@ -207,6 +207,7 @@ bool ClsXmlDSigGen::SetX509Cert(ClsCert* cert, bool usePrivateKey) {
   const Ref<Certificate> certificate = copy ? copy->getCertificate() : Ref<Certificate>();
   if (!certificate) return refuse("The Cert object holds no certificate.", frame.log);
   if (usePrivateKey) {
+    m_plan.privateKey.clear();
     if (!certificate->hasPrivateKey()) return refuse("Certificate does not have a private key.", frame.log);
     if (!certificate->getPrivateKey(m_plan.privateKey, frame.log))
       return refuse("Cannot export the cert's private key.", frame.log);

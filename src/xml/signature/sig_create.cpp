@@ -51,8 +51,20 @@ bool refuseDigest(const std::string& name, LogBase& log) {
   return refuse("XML signatures have no identifier for this use of the digest.", "digestMethod", name.c_str(), log);
 }
 
+// A signature that is made elsewhere takes two calls for one document, its SignedInfo and the frame for the value. Both
+// must tell the same time.
+bool setsSigningTime(SigPlan& plan, std::string_view document, SigProduct product) {
+  if (plan.hasBehavior("KeepSigningTime")) return false;
+  if (!plan.privateKey.isEmpty() || !plan.hmacKey.isEmpty()) return true;
+  const size_t hash = std::hash<std::string_view>()(document);
+  if (plan.timedDocument == hash && plan.timedProduct != product) return false;
+  plan.timedDocument = hash;
+  plan.timedProduct = product;
+  return true;
+}
+
 // The settings that a signing call changes for good.
-void prepare(SigPlan& plan, std::string_view document, LogBase& log) {
+void prepare(SigPlan& plan, std::string_view document, SigProduct product, LogBase& log) {
   plan.families.beginSigning(plan.behaviors, document, log);
   plan.keyInfoType = std::string(trimmedView(plan.keyInfoType));
   if (plan.families.has(DocFamily::C)) {
@@ -63,7 +75,8 @@ void prepare(SigPlan& plan, std::string_view document, LogBase& log) {
   }
   plan.inclusivePrefix = std::string(trimmedView(plan.inclusivePrefix));
   std::erase(plan.inclusivePrefix, ':');
-  for (PlannedObject& object : plan.objects) substituteXades(plan, object.content, log);
+  const bool withTime = setsSigningTime(plan, document, product);
+  for (PlannedObject& object : plan.objects) substituteXades(plan, withTime, object.content, log);
 }
 
 class Signer {
@@ -221,6 +234,8 @@ bool Signer::digestOutsideSignature() {
       if (!digestExternal(reference)) return false;
       continue;
     }
+    if (m_plan.hasOwnId(planned.target))
+      return refuse("The signature has the Id of what it signs.", "referenceId", planned.target.c_str(), m_log);
     const std::optional<SigTarget> target = findTarget(planned, m_scan, digester);
     if (!target) return false;
     if (m_scan.contains(target->element, m_slot.parent) || m_plan.hasBehavior("ForceAddEnvelopedSignatureTransform"))
@@ -305,7 +320,7 @@ bool Signer::sign(SigProduct product, StringBuffer& out) {
 }  // namespace
 
 bool createSignature(SigPlan& plan, std::string_view document, SigProduct product, StringBuffer& out, LogBase& log) {
-  prepare(plan, document, log);
+  prepare(plan, document, product, log);
   std::string compact;
   if (plan.isCompact()) {
     compact = document;

@@ -26,6 +26,8 @@ struct PlannedObject {
   std::string id, mimeType, encoding, content;
 };
 
+enum class SigProduct { kDocument, kSignedInfo };
+
 struct SigPlan {
   enum Placement { kLastChild = 0, kNextSibling = 1, kPreviousSibling = 2 };
 
@@ -35,6 +37,11 @@ struct SigPlan {
   bool pointsIntoSignature(const PlannedReference& reference) const {
     return reference.kind == PlannedReference::kObject ||
            (!reference.isExternal() && !keyInfoId.empty() && reference.target == keyInfoId);
+  }
+
+  // The signature would bring this Id a second time.
+  bool hasOwnId(const std::string& id) const {
+    return !id.empty() && (id == signatureId || id == signedInfoId || id == signatureValueId);
   }
 
   std::string behaviors;
@@ -54,11 +61,14 @@ struct SigPlan {
   _qxPublicKey privateKey;
   Ref<ClsCert> cert;  // an object of our own, which is not empty
   SecretBytes hmacKey;
+
+  // The last call without a key that has set the signing time.
+  SigProduct timedProduct = SigProduct::kDocument;
+  size_t timedDocument = 0;  // its hash
 };
 
 // The signed document, or only the canonical form of its SignedInfo. It replaces `out`, and the plan keeps what the
 // document's family has changed. In sig_create.cpp.
-enum class SigProduct { kDocument, kSignedInfo };
 bool createSignature(SigPlan& plan, std::string_view document, SigProduct product, StringBuffer& out, LogBase& log);
 
 }  // namespace tolvane

@@ -207,7 +207,7 @@ bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
   const bool isSupplied = supplied != m_suppliedKeys.end();
   if (!isSupplied && m_expectsHmac) return refuse("An HMAC key is set, but the signature is no HMAC.", log);
   _qxPublicKey key;
-  if (!(isSupplied ? supplied->second->copyPublicKeyTo(key, log) : readKeyInfo(log).getKey(key, log)))
+  if (!(isSupplied ? key.copyFromPubKey(supplied->second, log) : readKeyInfo(log).getKey(key, log)))
     return refuse("No public key available to verify signature.", log);
   return verifyWithKey(signature.canonicalSignedInfo, *method, key, value.view(), log);
 }

@@ -91,7 +91,7 @@ void makeXmlCompact(std::string& xml, bool withDeclaration) {
   if (root && !root->search(nullptr, isMixed)) rewrite(*root, {.compact = true, .declaration = withDeclaration}, xml);
 }
 
-void substituteXades(const SigPlan& plan, std::string& content, LogBase& log) {
+void substituteXades(const SigPlan& plan, bool withTime, std::string& content, LogBase& log) {
   const LogContextExitor context(log, "xadesSubstitute");
   const bool compact = plan.isCompact() || plan.families.has(DocFamily::F);
   if (!hasPart(content, "QualifyingProperties")) {
@@ -103,7 +103,7 @@ void substituteXades(const SigPlan& plan, std::string& content, LogBase& log) {
   if (log.m_verboseLogging) log.LogData("xadesQualifyingProperties", content.c_str());
   TreeNode* const properties = child(root.get(), "SignedProperties", "SignedSignatureProperties");
   TreeNode* const time = child(properties, "SigningTime");
-  if (time && !plan.hasBehavior("KeepSigningTime")) fillSigningTime(plan, *time, log);
+  if (time && withTime) fillSigningTime(plan, *time, log);
   fillCertificates(plan, properties, true, log);
   fillCertificates(plan, properties, false, log);
   rewrite(*root, {.compact = compact, .declaration = false}, content);

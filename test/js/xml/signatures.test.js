@@ -150,6 +150,10 @@ test('signatures are selected by depth, then in order; keys belong to the select
   const dsig = verifier(sign(inner, { SigLocation: 'Pay' }), { key: 'rsa' });
   assert.deepStrictEqual([dsig.NumSignatures, dsig.NumReferences, dsig.ReferenceUri(0), dsig.ReferenceUri(1)], [2, 1, '', null]);
   must(dsig, 'VerifySignature', true);
+  const key = certOf('rsa').ExportPublicKey();
+  must(dsig, 'SetPublicKey', key);
+  must(key, 'LoadFromString', crypto.createPublicKey(pem('ec.pem')).export({ type: 'spki', format: 'pem' })); // for something else
+  must(dsig, 'VerifySignature', true);
   dsig.Selector = 10;
   assert.deepStrictEqual([dsig.Selector, dsig.ReferenceUri(0), dsig.GetPublicKey().KeyType, dsig.GetKeyInfo().Tag], [1, '#b', 'ecc', 'ds:KeyInfo']);
   must(dsig, 'VerifySignature', true);
@@ -270,13 +274,16 @@ test('the text of a signature', () => {
     assert.ok(sign(xml, { SigLocation: 'r', Behaviors: 'CompactSignedXml' }).includes(`${kept}<ds:Signature`));
 });
 
-test('a SignedInfo can be signed elsewhere', () => {
-  const gen = generator({ ...ofBody, key: null, KeyInfoType: 'None' });
-  const document = builder(PAYMENT);
-  const value = crypto.sign('sha256', Buffer.from(must(gen, 'ConstructSignedInfo', document)), pem('rsa.key'));
-  must(gen, 'CreateXmlDSigSb', document);
-  assert.match(gen.LastErrorText, /No key is set/);
-  verify(document.GetAsString().replace('<ds:SignatureValue>', `$&${value.toString('base64')}`), { key: 'rsa' });
+test('a SignedInfo can be signed elsewhere, however long that takes', () => {
+  for (const settings of [{}, { Behaviors: 'FullLocalSigningTime', prepare: addXades() }]) {
+    const gen = generator({ ...ofBody, key: null, KeyInfoType: 'None', ...settings });
+    const document = builder(PAYMENT);
+    const value = crypto.sign('sha256', Buffer.from(must(gen, 'ConstructSignedInfo', document)), pem('rsa.key'));
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5);
+    must(gen, 'CreateXmlDSigSb', document);
+    assert.match(gen.LastErrorText, /No key is set/);
+    verify(document.GetAsString().replace('<ds:SignatureValue>', `$&${value.toString('base64')}`), { key: 'rsa' });
+  }
 });
 
 test('what cannot be signed leaves the document as it was', () => {
@@ -288,6 +295,7 @@ test('what cannot be signed leaves the document as it was', () => {
     [{ SigLocationMod: 1 }, /beside the document element/],
     [{ refs: [['c', 'sha256', '']] }, /Did not find same-document/],
     [{}, /More than one element/, `<Pay>${BODY}${BODY}</Pay>`],
+    [{ SigId: 'b' }, /the Id of what it signs/],
     [{ refs: [['b', 'md2', '']] }, /no identifier/],
     [{ key: 'dsa', SignedInfoDigestMethod: 'sha512' }, /no identifier/],
     [{ refs: [['b', 'sha256', 'Base64']] }, /Base64 referenced object/],
