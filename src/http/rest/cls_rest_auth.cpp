@@ -173,7 +173,8 @@ std::string ClsRest::awsBodyHash(const DataBuffer* body) {
     hashBytes(body->getData(), body->getSize(), isV4 ? kHashSha256 : kHashMd5, digest);
     isV4 ? DataBuffer::hexEncodeToSb(digest, 32, false, hash) : void(hash.appendBase64(digest, 16));
   }
-  if (isV4) hash.toLowerCase();
+  constexpr uint32_t kSha256Digits = 64;  // "UNSIGNED-PAYLOAD" and its like stay
+  if (isV4 && hash.getSize() == kSha256Digits) hash.toLowerCase();
   return std::string(hash.view());
 }
 
@@ -270,13 +271,23 @@ static void appendAzureResource(string_view account, string_view path, bool only
     if (params.getParamValue("comp", comp) && !comp.isEmpty()) out.append2("?comp=", comp.getString());
     return;
   }
-  params.sortByName(true);
+  std::vector<std::pair<std::string, std::string>> sorted;
   for (int i = 0; i < params.getNumParams(); ++i) {
     StringBuffer name, value;
     params.getParamByIndex(i, name, value);
-    if (name.isEmpty()) continue;
-    out.append2("\n", name.getString());
-    out.append2(":", value.getString());
+    name.toLowerCase();
+    if (!name.isEmpty()) sorted.emplace_back(name.view(), value.view());
+  }
+  std::ranges::sort(sorted);
+  const std::string* last = nullptr;
+  for (const auto& [name, value] : sorted) {
+    if (last && *last == name) {
+      out.append2(",", value.c_str());
+    } else {
+      out.append3("\n", name.c_str(), ":");
+      out.append(value);
+    }
+    last = &name;
   }
 }
 

@@ -75,8 +75,11 @@ bool _clsCloudToken::takeToken(const XString& body, LogBase& log) {
     constexpr int32_t kNone = -1, kString = 1;
     const int32_t type = json->JsonTypeOf(name);
     if (type == kNone) return refuse("access_token not found.", log);
-    if (type != kString || !json->sbOfPath(name.getUtf8(), m_accessToken.getUtf8Sb_rw(), log))
+    XString token;
+    token.setSecureX(true);
+    if (type != kString || !json->sbOfPath(name.getUtf8(), token.getUtf8Sb_rw(), log) || token.isEmpty())
       return refuse("access_token not found..", log);
+    m_accessToken.copyFromX(token);
     m_lifetime = std::max(json->intOf("expires_in", noLog), 0);  // a number, or a text with one
     return true;
   }

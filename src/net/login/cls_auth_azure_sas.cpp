@@ -57,7 +57,7 @@ bool ClsAuthAzureSAS::SetTokenParam(const XString& name, const XString& tokenFie
 
 bool ClsAuthAzureSAS::SetNonTokenParam(const XString& name, const XString& value) {
   MethodFrame frame(*this, "SetNonTokenParam");
-  paramOf(name).value = value.view();
+  paramOf(name) = {std::string(name.view()), std::string(value.view()), {}};
   return frame.done(true);
 }
 

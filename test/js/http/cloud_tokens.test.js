@@ -8,10 +8,11 @@ const { tolvane, must, run, scratch, dataFile, playServer } = require('../../sup
 const { AuthAzureAD, AuthGoogle, Socket, Pfx } = tolvane;
 
 // Calls ObtainAccessToken, and gives its result with the form that the service got.
-async function obtain(t, auth, body, status = '200 OK') {
-  const peer = await playServer(t, [/\r\n\r\n[^]*=[^]*/, `HTTP/1.1 ${status}\r\nContent-Length: ${body.length}\r\n\r\n${body}`, Infinity]);
+async function obtain(t, auth, body, status = '200 OK', { waits = 0, idleMs = 5000 } = {}) {
+  const peer = await playServer(t, [/\r\n\r\n[^]*=[^]*/, waits, `HTTP/1.1 ${status}\r\nContent-Length: ${body.length}\r\n\r\n${body}`, Infinity]);
   const socket = new Socket();
   must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+  socket.MaxReadIdleMs = idleMs;
   const ok = auth.ObtainAccessToken(socket);
   socket.Close(100);
   const [head, form] = (await peer.heard()).split('\r\n\r\n');
@@ -31,12 +32,14 @@ test('AuthAzureAD sends its secret, and takes the token', async (t) => {
   assert.ok(auth.NumSecondsRemaining > 3500 && auth.NumSecondsRemaining <= 3599);
   assert.ok(!/s&cret|a\/b/.test(auth.LastErrorText), auth.LastErrorText);
 
-  for (const [body, status, complaint] of [
+  for (const [body, status, complaint, times] of [
     ['{"access_token":1,"x":"y"}', '200 OK', /access_token not found\.\./],
+    ['{"access_token":""}', '200 OK', /access_token not found\.\./],
     ['{"x":"access_token"}', '200 OK', /access_token not found/],
+    ['{"access_token":"late"}', '200 OK', /timeout/, { waits: 1000, idleMs: 20 }],
     ['{"access_token":"x"}', '400 Bad Request', /non-success response status code/],
   ]) {
-    assert.strictEqual((await obtain(t, auth, body, status)).ok, false);
+    assert.strictEqual((await obtain(t, auth, body, status, times)).ok, false);
     assert.match(auth.LastErrorText, complaint);
     assert.deepStrictEqual([auth.AccessToken, auth.Valid, auth.NumSecondsRemaining > 3500], ['a/b', true, true]); // as long as it lasts
   }

@@ -30,6 +30,8 @@ test('shared access signatures', () => {
   const auth = sas('resourceURI,x', [['resourceURI', 'https%3A%2F%2Fa.ServiceBus.windows.net', 'sr'], ['x', 'a%3a', 'x']]);
   const token = must(auth, 'GenerateToken');
   assert.strictEqual(token, `sr=https%3A%2F%2Fa.ServiceBus.windows.net&x=a%253a&sig=${sign(key, 'https%3A%2F%2Fa.ServiceBus.windows.net\na%3a')}`);
+  must(auth, 'SetNonTokenParam', 'x', 'a%3a'); // from now on
+  assert.strictEqual(must(auth, 'GenerateToken'), token.replace('&x=a%253a', ''));
   auth.Clear();
   assert.strictEqual(must(auth, 'GenerateToken'), 'sig=' + sign(Buffer.from(key, 'base64'), '\n'));
 });

@@ -62,6 +62,10 @@ test('requests to Amazon, as aws4 signs them', () => {
     assert.strictEqual(fields.Authorization.replaceAll(',', ', '), theirs.headers.Authorization, service);
     assert.strictEqual(fields['x-amz-content-sha256'], crypto.createHash('sha256').update(body).digest('hex'));
   }
+  const rest = make('Rest', { DebugMode: true, Host: 's3.amazonaws.com' });
+  must(rest, 'SetAuthAws', make('AuthAws', { AccessKey: 'a', SecretKey: 'b', PrecomputedSha256: 'UNSIGNED-PAYLOAD' }));
+  must(rest, 'FullRequestString', 'PUT', '/a', 'body');
+  assert.match(rest.LastRequestHeader, /x-amz-content-sha256: UNSIGNED-PAYLOAD/);
 });
 
 test('OAuth 1.0a in the header, in the query and in a form', () => {
@@ -129,7 +133,7 @@ test('storage like that of Azure', async (t) => {
   const rest = login(blob, 'Blob', 'SharedKey');
   rest.AddQueryParam('restype', 'container');
   assert.deepStrictEqual(request(rest, 'NoBody', 'PUT', `/${account}/box`), ['', 201]);
-  must(rest, 'AddQueryParams', 'comp=list&prefix=');
+  must(rest, 'AddQueryParams', 'comp=list&prefix=&MaxResults=5&include=snapshots&include=metadata');
   assert.match(must(rest, 'FullRequestNoBody', 'GET', `/${account}/box`), /<EnumerationResults /);
   rest.ClearAllQueryParams();
   rest.AddHeader('x-ms-blob-type', 'BlockBlob');
