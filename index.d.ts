@@ -4767,7 +4767,6 @@ export class JsonObject extends LoggingObject {
  * Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its
  * key.
  * - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
- * - What `Jwe` encrypts under a password (PBES2) only `Jwe` reads; it reads that of others.
  * - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
  */
 export class Jwe extends LoggingObject {
@@ -5992,13 +5991,13 @@ export class OAuth1 extends LoggingObject {
   ConsumerSecret: string;
   /** The signature, percent-encoded. */
   readonly EncodedSignature: string;
-  /** The URL with all parameters and the signature. */
+  /** The URL with all parameters but the signature: append `&oauth_signature=` and `EncodedSignature`. */
   readonly GeneratedUrl: string;
   /** The key that has signed. */
   readonly HmacKey: string;
   /** A random text for this request: see `GenNonce`. */
   Nonce: string;
-  /** The method of the request, such as `GET`. */
+  /** The method of the request in capitals, such as `GET`. */
   OauthMethod: string;
   /** The URL of the request. Give its query with `AddParam`. */
   OauthUrl: string;

@@ -16,7 +16,7 @@ class ClsOAuth1 : public ClsBase {
   ClsOAuth1();
   static ClsOAuth1* createNew();  // null when memory runs out
 
-  /// The method of the request, such as `GET`.
+  /// The method of the request in capitals, such as `GET`.
   void get_OauthMethod(XString& out) { get(&OAuth1Params::m_method, out); }
   void put_OauthMethod(const XString& text) { put(&OAuth1Params::m_method, text); }
   /// `1.0`.
@@ -57,7 +57,7 @@ class ClsOAuth1 : public ClsBase {
   void get_BaseString(XString& out) { get(&OAuth1Params::m_baseString, out); }
   /// The signature, percent-encoded.
   void get_EncodedSignature(XString& out) { get(&OAuth1Params::m_encodedSignature, out); }
-  /// The URL with all parameters and the signature.
+  /// The URL with all parameters but the signature: append `&oauth_signature=` and `EncodedSignature`.
   void get_GeneratedUrl(XString& out) { get(&OAuth1Params::m_generatedUrl, out); }
   /// The key that has signed.
   void get_HmacKey(XString& out) { get(&OAuth1Params::m_hmacKey, out); }
