@@ -73,8 +73,9 @@ def glibc_page(charset, codes=range(1, 256)):
         sys.exit(f'iconv has no charset {charset}')
     page = {}
     for code in codes:
-        source, target = ctypes.create_string_buffer(bytes([code]), 1), ctypes.create_string_buffer(8)
-        at, left = ctypes.c_void_p(ctypes.addressof(source)), ctypes.c_size_t(1)
+        text = bytes([code]) if code < 256 else bytes([code >> 8, code & 255])
+        source, target = ctypes.create_string_buffer(text, len(text)), ctypes.create_string_buffer(8)
+        at, left = ctypes.c_void_p(ctypes.addressof(source)), ctypes.c_size_t(len(text))
         to, room = ctypes.c_void_p(ctypes.addressof(target)), ctypes.c_size_t(8)
         libc.iconv(handle, None, None, None, None)
         done = libc.iconv(handle, *map(ctypes.byref, (at, left, to, room)))
@@ -267,6 +268,10 @@ def multi_byte_pages():
                              *((u, c) for c, u in [*sorted(bytes_.items()), *pairs, *second])])
         result[number] = ({**bytes_, **dict(second), **first_wins(pairs)}, encode)
 
+    # What has no place in it takes four bytes, or is one of the few pairs beyond U+FFFF: src/text/gb18030.cpp.
+    chinese = {0x80: 0x20AC, **glibc_page('GB18030', pairs_of(range(0x81, 0xFF), range(0x40, 0xFF)))}
+    result[54936] = (chinese, first_wins((u, code) for code, u in sorted(chinese.items()) if code > 255))
+
     mac = dict(result[932][1])
     for character in (0xA5, 0x2211, 0xF8F0, 0xF8F1, 0xF8F2, 0xF8F3):
         del mac[character]
@@ -322,7 +327,7 @@ def main():
     for number in (1256, 28596):        # Arabic pages without digits of their own
         pages[number][1].update({zero + digit: 0x30 + digit for zero in (0x660, 0x6F0) for digit in range(10)})
     pages.update(multi_byte_pages())
-    bases = {10001: 932, 51949: 949}
+    bases = {10001: 932, 51949: 949, 54936: 936}
     lines = ['// Written by tools/codepages.py, which explains the form.\n'
              '// Number, the page that it is a variant of, whether the bytes below 0x80 are ASCII, characters\n']
     for number in sorted(pages):

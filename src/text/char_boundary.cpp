@@ -54,7 +54,8 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
       return size & ~size_t(3);
     default:
       const CodePageTable* const table = codePageTable(codePage);
-      return table && table->multiByte ? sizeOfWholeCodes(*table, codePage == 936, p, size) : size;
+      const bool hasFourBytes = codePage == 936 || codePage == kGb18030;
+      return table && table->multiByte ? sizeOfWholeCodes(*table, hasFourBytes, p, size) : size;
   }
 }
 

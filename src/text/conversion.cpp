@@ -305,11 +305,14 @@ bool Conversion::writeCodes(const uint8_t* units, const uint8_t* end) {
 }
 
 int Conversion::readOdd(const uint8_t* p, const uint8_t* end, int bad) {
-  const uint32_t c = m_fromPage == 936 ? readFourByteCode(p, end) : 0;
+  size_t size = kFourByteCode;
+  const uint32_t c = m_fromPage == 936        ? readFourByteCode(p, end)
+                     : m_fromPage == kGb18030 ? readGb18030Code(p, end, size)
+                                              : 0;
   if (c == 0) return undecodable(p, bad);
   uint8_t units[4];
   const uint8_t* const stop = utf::storeUtf16(units, c);
-  return writeUnits(units, stop) ? int(kFourByteCode) : -1;
+  return writeUnits(units, stop) ? int(size) : -1;
 }
 
 int Conversion::undecodable(const uint8_t* p, int bad) {
@@ -347,9 +350,11 @@ int Conversion::undecodable(const uint8_t* p, int bad) {
 }
 
 bool Conversion::unencodable(const uint8_t* units, int bytes) {
-  m_settings.m_unconvertible = true;
   const uint32_t first = utf::load16(units);
   const uint32_t c = bytes == 4 ? utf::joinSurrogates(first, utf::load16(units + 2)) : first;
+  uint8_t code[kFourByteCode];
+  if (const size_t size = m_toPage == kGb18030 ? writeGb18030Code(c, code) : 0) return m_out.write(code, size);
+  m_settings.m_unconvertible = true;
   if (action() == EncodingConvert::kReferences) {
     const std::string reference = "&#" + std::to_string(c) + ';';
     return writeReplacement(reinterpret_cast<const uint8_t*>(reference.data()), reference.size(), true);

@@ -50,6 +50,15 @@ constexpr uint32_t kCodesInRuns = 39420;
 
 constexpr uint32_t kFirstBeyond = 189000;  // the code of U+10000, from which on there are no gaps
 
+// The pair that once stood for a character of the user has become that of U+1E3F, whose code has become the user's.
+constexpr Run kExchanged = {7457, 0xE7C7};
+
+constexpr struct {
+  uint16_t code;
+  uint32_t character;
+} kPairsBeyond[] = {{0xFE51, 0x20087}, {0xFE52, 0x20089}, {0xFE53, 0x200CC},
+                    {0xFE6C, 0x215D7}, {0xFE76, 0x2298F}, {0xFE91, 0x241FE}};
+
 }  // namespace
 
 uint32_t readFourByteCode(const uint8_t* p, const uint8_t* end) {
@@ -59,6 +68,39 @@ uint32_t readFourByteCode(const uint8_t* p, const uint8_t* end) {
   if (code >= kCodesInRuns) return 0;
   const Run& run = *std::prev(std::ranges::upper_bound(kRuns, code, {}, &Run::code));
   return run.character + code - run.code;
+}
+
+uint32_t readGb18030Code(const uint8_t* p, const uint8_t* end, size_t& size) {
+  size = 2;
+  for (const auto& [code, character] : kPairsBeyond) {
+    if (end - p >= 2 && code == (p[0] << 8 | p[1])) return character;
+  }
+  size = kFourByteCode;
+  const uint32_t character = readFourByteCode(p, end);
+  return character == 0x1E3F ? kExchanged.character : character;
+}
+
+size_t writeGb18030Code(uint32_t character, uint8_t* out) {
+  for (const auto& [code, beyond] : kPairsBeyond) {
+    if (character != beyond) continue;
+    out[0] = uint8_t(code >> 8);
+    out[1] = uint8_t(code);
+    return 2;
+  }
+  uint32_t code = kFirstBeyond + character - 0x10000;
+  if (character == kExchanged.character) {
+    code = kExchanged.code;
+  } else if (character < 0x10000) {
+    const Run* const next = std::ranges::upper_bound(kRuns, character, {}, &Run::character);
+    if (next == std::begin(kRuns)) return 0;
+    code = next[-1].code + character - next[-1].character;
+    if (code >= (next == std::end(kRuns) ? kCodesInRuns : next->code)) return 0;
+  }
+  out[0] = uint8_t(0x81 + code / 12600);
+  out[1] = uint8_t('0' + code / 1260 % 10);
+  out[2] = uint8_t(0x81 + code / 10 % 126);
+  out[3] = uint8_t('0' + code % 10);
+  return kFourByteCode;
 }
 
 }  // namespace tolvane

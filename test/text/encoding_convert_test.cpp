@@ -11,6 +11,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
 #include "text/encoding_stream.h"
+#include "text/utf.h"
 
 using namespace tolvane;
 using namespace std::string_literals;
@@ -295,6 +296,26 @@ TEST(EncodingConvert, FourByteCodes) {
   iconv_close(converter);
   EXPECT_EQ(differences, 19);
   EXPECT_EQ(convert(936, 1200, "a\x94\x39\xFC\x36\xD6\xD0"), (Converted{"a\0\x3D\xD8\x00\xDE\x2D\x4E"s}));
+}
+
+TEST(EncodingConvert, Gb18030BothWays) {
+  const iconv_t converter = iconv_open("GB18030", "UTF-8");
+  ASSERT_NE(converter, iconv_t(-1));
+  for (char32_t c = 1; c < 0x110000; c += c < 0x10000 ? 1 : 97) {
+    if (c >= 0xD800 && c < 0xE000) continue;
+    char text[4], code[4], *in = text, *to = code;
+    size_t inLeft = size_t(utf::storeUtf8(reinterpret_cast<uint8_t*>(text), c) - reinterpret_cast<uint8_t*>(text));
+    size_t left = sizeof code;
+    const std::string utf8(text, inLeft);
+    const bool known = iconv(converter, &in, &inLeft, &to, &left) == 0;
+    const std::string expected(code, to);
+    const Converted found = convert(65001, 54936, utf8);
+    ASSERT_EQ(found.unconvertible, !known) << std::hex << uint32_t(c);
+    if (!known || c == 0xFEFF) continue;
+    ASSERT_EQ(found.bytes, expected) << std::hex << uint32_t(c);
+    ASSERT_EQ(convert(54936, 65001, expected), (Converted{utf8})) << std::hex << uint32_t(c);
+  }
+  iconv_close(converter);
 }
 
 // Without a choice for what cannot be converted, none of it goes unnoticed.
