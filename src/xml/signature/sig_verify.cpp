@@ -2,6 +2,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
+#include "text/content_coding.h"
 #include "xml/signature/cls_xml_dsig.h"
 #include "xml/signature/sig_key_info.h"
 #include "xml/signature/sig_value.h"
@@ -84,7 +85,7 @@ RefOutcome checkInternal(const DSigReference& reference, const SignedDocument::S
 // The URI comes from the document, so it must not lead out of a directory.
 bool staysInside(std::string uri) {
   std::ranges::replace(uri, '\\', '/');
-  return !uri.starts_with('/') && !hasPart("/" + uri + "/", "/../");
+  return !uri.starts_with('/') && !hasPart("/" + uri + "/", "/../") && uri.find('\0') == uri.npos;
 }
 
 std::optional<std::string> findInDirectories(std::string_view directories, const std::string& uri, LogBase& log) {
@@ -107,6 +108,15 @@ std::optional<std::string> findInDirectories(std::string_view directories, const
   return {};
 }
 
+// Some signers write the name of the file, others a URI with escapes.
+std::optional<std::string> findFile(std::string_view directories, const std::string& uri, LogBase& log) {
+  if (auto path = findInDirectories(directories, uri, log)) return path;
+  StringBuffer name(uri);
+  name.replaceAllOccurrences("+", "%2B");  // not a blank, as it were in a form
+  ContentCoding::urlDecodeSb(name);
+  return name.view() == uri ? std::nullopt : findInDirectories(directories, std::string(name.view()), log);
+}
+
 }  // namespace
 
 // ---- References ----
@@ -117,7 +127,7 @@ RefOutcome ClsXmlDSig::checkExternal(const DSigReference& reference, int32_t ind
   ExternalData found;
   const auto supplied = m_externalData.find({m_selector, index});
   const ExternalData& data = supplied != m_externalData.end() ? supplied->second : found;
-  if (&data == &found && !m_externalRefDirs.empty()) found.path = findInDirectories(m_externalRefDirs, uri, log);
+  if (&data == &found && !m_externalRefDirs.empty()) found.path = findFile(m_externalRefDirs, uri, log);
   if (&data == &found && !found.path) {
     log.LogError("No external data defined for this reference.");
     log.LogInfo(

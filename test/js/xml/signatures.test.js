@@ -236,7 +236,9 @@ test('external data comes from the script, or from inside its directories', () =
 
   const ExternalRefDirs = `${dir('none')};${dir('data')};`;
   verify(detached('a.txt'), { ExternalRefDirs });
-  for (const uri of ['../data/a.txt', file, file.slice(1), '.'])
+  dir('data/ä b+.txt', Buffer.from('Käse', 'latin1'));
+  for (const uri of ['ä b+.txt', '%C3%A4%20b+.txt']) verify(detached(uri), { ExternalRefDirs });
+  for (const uri of ['../data/a.txt', '%2e./data/a.txt', 'a.txt%00', file, file.slice(1), '.'])
     assert.deepStrictEqual(outcome(verifier(detached(uri), { ExternalRefDirs })), [false, 2], uri);
 });
 
