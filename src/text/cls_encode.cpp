@@ -3,6 +3,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
 #include "text/content_coding.h"
+#include "text/first_letter.h"
 #include "text/uu.h"
 
 namespace tolvane {
@@ -68,6 +69,7 @@ Kept _clsEncode::decodeString(const XString& text, const XString& charset, bool 
   bytes.setSecureFlag(out.isSecureX());
   if (!decodeBinary(text, bytes, false, log)) return false;
   if (!append) out.clear();
+  appendFirstLetterIfMark(charset, bytes, out);
   return out.appendFromCharsetDb(bytes, charset.getUtf8());
 }
 

@@ -6,6 +6,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/secret.h"
 #include "platform/system.h"
+#include "text/first_letter.h"
 
 namespace tolvane {
 
@@ -124,7 +125,9 @@ class ClsRsa::RsaFrame {
   }
   bool toText(XString& out) {
     out.clear();
-    if (!m_ok || !appendBytesInCodePage(m_rsa.m_textCharset.getCodePage(), m_result, out, m_log)) return false;
+    if (!m_ok) return false;
+    appendFirstLetterIfMark(m_rsa.m_textCharset, m_result, out);
+    if (!appendBytesInCodePage(m_rsa.m_textCharset.getCodePage(), m_result, out, m_log)) return false;
     StringBuffer& text = out.getUtf8Sb_rw();
     text.truncateTo(uint32_t(strlen(text.getString())));  // at the first NUL
     return m_frame.done(true);

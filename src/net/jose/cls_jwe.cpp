@@ -13,6 +13,7 @@
 #include "io/limited_buffer.h"
 #include "net/jose/members.h"
 #include "text/decode_key.h"
+#include "text/first_letter.h"
 
 namespace tolvane {
 
@@ -356,7 +357,11 @@ bool ClsJwe::loadJson(std::string_view text, LogBase& log) {
 // ---- Decrypting ----
 
 static bool contentToText(const DataBuffer& content, const XString& charset, XString& out, LogBase& log) {
-  if (bytesToText(content, charset, out, log)) return true;
+  XBurnAfterUsing text;
+  if (bytesToText(content, charset, text, log)) {
+    appendFirstLetterIfMark(charset, content, out);
+    return out.appendX(text);
+  }
   log.LogError("Decrypted bytes did not concur with the charset.");
   log.LogDataX("charset", charset);
   return false;

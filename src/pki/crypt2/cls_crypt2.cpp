@@ -11,6 +11,7 @@
 #include "pki/crypt2/message_text.h"
 #include "platform/system.h"
 #include "text/encoding_convert.h"
+#include "text/first_letter.h"
 
 namespace tolvane {
 
@@ -351,6 +352,7 @@ bool ClsCrypt2::textToBytes(const XString& text, DataBuffer& out, LogBase& log) 
 }
 
 bool ClsCrypt2::bytesToText(const DataBuffer& bytes, XString& out, LogBase& log) const {
+  appendFirstLetterIfMark(m_charset, bytes, out);
   appendBytesInCodePage(m_charset.getCodePage(), bytes, out, log).anyway();
   const std::string_view raw = bytes.view();
   const bool isBomAlone = raw == "\xFF\xFE" || raw == "\xFE\xFF" || raw == "\xEF\xBB\xBF";

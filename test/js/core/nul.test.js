@@ -46,6 +46,20 @@ test('a U+FEFF in front is a letter of data, and nothing in front of a document 
   const text = '\uFEFFGrüße', cases = [];
   for (const [charset, bytes] of [['utf-8', Buffer.from(text)], ['utf-16', Buffer.from(text, 'utf16le')]]) {
     const crypt = Object.assign(new m.Crypt2(), { HashAlgorithm: 'sha256', EncodingMode: 'hex', Charset: charset });
+    crypt.SetEncodedKey('11'.repeat(32), 'hex');
+    cases.push([crypt.DecryptStringENC(must(crypt, 'EncryptStringENC', text)), text]);
+    const rsa = Object.assign(new m.Rsa(), { Charset: charset });
+    must(rsa, 'GenerateKey', 1024);
+    cases.push([rsa.DecryptString(must(rsa, 'EncryptString', text, false), true), text]);
+    const [jwe, header, coded] = [new m.Jwe(), new m.JsonObject(), new m.StringBuilder()];
+    must(header, 'Load', '{"alg":"dir","enc":"A256GCM"}');
+    must(jwe, 'SetProtectedHeader', header);
+    must(jwe, 'SetWrappingKey', 0, '11'.repeat(32), 'hex');
+    must(jwe, 'LoadJwe', must(jwe, 'Encrypt', text, charset));
+    must(coded, 'Append', text);
+    must(coded, 'Encode', 'base64', charset);
+    must(coded, 'Decode', 'base64', charset);
+    cases.push([jwe.Decrypt(0, charset), text], [coded.GetAsString(), text]);
     const data = new m.BinData();
     must(data, 'AppendString', text, charset);
     cases.push([data.GetBinary(), bytes], [crypt.HashStringENC(text).toLowerCase(), createHash('sha256').update(bytes).digest('hex')]);
