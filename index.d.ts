@@ -9630,7 +9630,7 @@ export class Xml extends LoggingObject {
   RemoveStyleSheet(attrName: string, attrValue: string): number;
   /** Writes the bytes that `SetBinaryContent` has stored to a file. */
   SaveBinaryContent(path: string, unzip: boolean, decrypt: boolean, password: string): boolean;
-  /** Writes the element to a file, as XML. */
+  /** Writes the element to a file, as XML. Control characters, which other programs refuse, stay: see `Scrub`. */
   SaveXml(path: string): boolean;
   /**
    * Cleans the document, by words such as `ContentTrimEnds`, `ContentTrimInside`, `AttrTrimEnds`, `AttrTrimInside`,

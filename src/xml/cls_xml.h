@@ -132,7 +132,7 @@ class ClsXml : public ClsBase {
   bool GetXmlSb(ClsStringBuilder* out);
   /// Appends the element to a `BinData`, as XML.
   bool GetXmlBd(ClsBinData* out);
-  /// Writes the element to a file, as XML.
+  /// Writes the element to a file, as XML. Control characters, which other programs refuse, stay: see `Scrub`.
   bool SaveXml(const XString& path);
   /// Begins a new document.
   void Clear();
