@@ -6,6 +6,7 @@
 #include "docs/html/html_parse.h"
 #include "docs/html/html_text.h"
 #include "fuzz.h"
+#include "text/xml_charset.h"
 
 using namespace tolvane;
 
@@ -16,7 +17,8 @@ FUZZ(html, const uint8_t* data, size_t size) {
   HtmlTree tree;
   StringBuffer out;
   parser.parseHtml(page, tree);
-  tree.writeXml("utf-8", size % 3 == 0, out);
+  XmlLetters ascii("us-ascii");
+  tree.writeXml("utf-8", size % 3 == 0 ? &ascii : nullptr, out);
   layOutAsText(tree, {int32_t(size % 16), false});
 
   LogNull log;
