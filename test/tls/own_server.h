@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/log/logger.h"
+#include "crypto/keys/public_key.h"
 #include "net/connection/cls_tls.h"
 #include "net/socket/tolvane_socket.h"
 #include "net/tls/tls_channel.h"
@@ -35,9 +36,11 @@ class OwnServer {
     tolvane::LogNull quiet;
     const std::string folder = TEST_DATA "/tls/";
     auto found = tolvane::Certificate::createFromFile((folder + name + ".pem").c_str(), nullptr, quiet);
-    tolvane::XString key;
-    key.loadTextFile((folder + "peer.key").c_str(), "utf-8", &quiet);
-    found->setPrivateKeyPem(key, quiet);
+    tolvane::XString pem;
+    tolvane::_qxPublicKey key;
+    pem.loadTextFile((folder + "peer.key").c_str(), "utf-8", &quiet);
+    key.loadAnyString(true, pem, quiet);
+    found->setPrivateKey(key, quiet);
     return found;
   }
 
