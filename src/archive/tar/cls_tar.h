@@ -66,7 +66,7 @@ class ClsTar : public ClsBase {
   // What is added stays for every later archive. Files are looked at only when one is written.
   /// Adds a file. It is read when an archive is written, and stays for later ones.
   bool AddFile(const XString& path);
-  /// Adds a file under another path in the archive.
+  /// Adds a file under another path in the archive. One that ends in `/` is the folder for it.
   bool AddFile2(const XString& path, const XString& pathInTar);
   /// Adds what lies in a folder, without its name.
   bool AddDirRoot(const XString& path);

@@ -38,7 +38,12 @@ static bool readNumber(std::span<const char> field, int64_t& value) {
   if (field[0] & kBase256) return readBase256(whole(field), value);
   const auto isDigit = [](char c) { return c >= '0' && c <= '7'; };
   auto at = std::find_if(field.begin(), field.end(), [](char c) { return c != ' '; });
+  // Some programs write a time before 1970 as "-250600", filled up with zeros on either side of the sign.
+  const auto sign = std::find_if(at, field.end(), [](char c) { return c != '0'; });
+  const bool isNegative = sign != field.end() && *sign == '-';
+  if (isNegative) at = sign + 1;
   for (value = 0; at != field.end() && isDigit(*at); ++at) value = value * 8 + (*at - '0');
+  if (isNegative) value = -value;
   return std::all_of(at, field.end(), [&](char c) { return c == '\0' || c == ' ' || isDigit(c); });
 }
 
@@ -247,7 +252,7 @@ bool TarHeader::isDirectory() const {
 
 bool TarHeader::isRecord() const {
   return typeflag == TarType::kLongName || typeflag == TarType::kLongLink || typeflag == TarType::kPax ||
-         typeflag == TarType::kPaxGlobal;
+         typeflag == TarType::kPaxGlobal || typeflag == TarType::kLabel;
 }
 
 }  // namespace tolvane

@@ -19,7 +19,8 @@ constexpr uint64_t tarPadding(uint64_t size) { return -size % kTarBlockSize; }
 namespace TarType {
 constexpr char kOldFile = '\0', kFile = '0', kHardLink = '1', kSymbolicLink = '2', kDirectory = '5';
 constexpr char kPax = 'x', kPaxGlobal = 'g';
-constexpr char kLongName = 'L', kLongLink = 'K', kSparse = 'S', kListedDirectory = 'D';  // of GNU tar
+// Of GNU tar. The label names a whole archive, and a continued file is the rest of one from the volume before.
+constexpr char kLongName = 'L', kLongLink = 'K', kSparse = 'S', kListedDirectory = 'D', kLabel = 'V', kContinued = 'M';
 }  // namespace TarType
 
 // A header as it lies in the archive. Texts that fill their field have no NUL.

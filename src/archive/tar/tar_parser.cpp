@@ -140,7 +140,8 @@ bool TarParser::beginData() {
 
 bool TarParser::beginRecord() {
   const bool fits = m_header.size <= kMaxRecordSize && (m_header.size > 0 || m_mode == Mode::Stream);
-  if (m_header.typeflag == TarType::kPaxGlobal || (!fits && m_mode == Mode::Listing)) {
+  const bool isAboutArchive = m_header.typeflag == TarType::kPaxGlobal || m_header.typeflag == TarType::kLabel;
+  if (isAboutArchive || (!fits && m_mode == Mode::Listing)) {
     sawHeader(m_block, m_header, {});
     return enter(Stage::Skipped, m_header.size);
   }

@@ -22,7 +22,11 @@ constexpr uint64_t kMaxCopiesPerByte = 1000, kUncountedCopySize = 4096;
 
 constexpr uint64_t kMaxLogged = 100;  // entries of one kind that the log names
 
-constexpr char kSparseFile[] = "Sparse files cannot be extracted.";
+// Null for an entry whose data is the content of a file.
+static const char* whyNotWhole(const TarHeader& entry) {
+  if (entry.isSparse) return "Sparse files cannot be extracted.";
+  return entry.typeflag == TarType::kContinued ? "The file begins in another volume of the archive." : nullptr;
+}
 
 // A name from the archive as the filter and the log see it.
 static std::string relativePath(std::string path, bool discardPaths, bool noAbsolutePaths) {
@@ -30,6 +34,12 @@ static std::string relativePath(std::string path, bool discardPaths, bool noAbso
   if (!noAbsolutePaths) return path;
   const bool hasDrive = path.size() > 1 && path[1] == ':' && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
   return path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
+}
+
+// One file can be spelled in several ways. What climbs out has no place, and keeps its name.
+static std::string placeInArchive(const std::string& name) {
+  std::string place;
+  return TargetFolder::placeOf(name, place) ? place : name;
 }
 
 // ---- into a folder ----
@@ -89,8 +99,15 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
   if (!TargetFolder::placeOf(path, m_place)) m_place.clear();  // such as "./", the folder itself
   if (entry.isDirectory()) return makeDirectory(entry, path);
   if (m_options.discardPaths && !m_place.empty() && entry.typeflag != TarType::kSymbolicLink)
-    m_place = m_folder.ownPlaceOf(std::move(m_place), entry.path);
+    m_place = flatPlaceOf(entry.path);
   return makeFile(entry, path);
+}
+
+// Where all files go into one folder. The whole name tells those apart whose last parts are the same.
+std::string TarExtractor::flatPlaceOf(const std::string& name) {
+  const std::string whole = placeInArchive(name);
+  std::string place;
+  return TargetFolder::placeOf(finalPart(whole), place) ? m_folder.ownPlaceOf(std::move(place), whole) : std::string();
 }
 
 TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::string& path) {
@@ -114,7 +131,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   debug("file", path);
   if (m_log.m_verboseLogging) m_log.LogData(wording("outputFile", "creatingFile"), m_folder.pathOf(m_place).c_str());
   if (m_place.empty()) return giveUpEntry("The entry has no usable name.", path);
-  if (entry.isSparse) return giveUpEntry(kSparseFile, path);
+  if (const char* reason = whyNotWhole(entry)) return giveUpEntry(reason, path);
   if (wouldReplaceArchive()) return giveUpEntry("The entry would replace the archive.", path);
   if (entry.isHardLink()) return copyLinkedFile(entry, path);
   if (entry.typeflag == TarType::kSymbolicLink) return keepLink(entry);
@@ -161,26 +178,26 @@ bool TarExtractor::openExtracted(const std::string& name, TolvaneHandle& out, Fi
 }
 
 // A target is named from the directory of the link.
-static std::string targetOf(const std::string& place, const std::string& linkname, bool discardPaths) {
+static std::string targetOf(const std::string& place, const std::string& linkname) {
   const std::string name = withSlashes(linkname);
   std::string target;
   if (name.starts_with('/')) return {};
-  const std::string_view directory(place.data(), discardPaths ? 0 : place.size() - finalPart(place).size());
-  return TargetFolder::placeOf(std::string(directory).append(discardPaths ? finalPart(name) : name), target)
-             ? target
-             : std::string();
+  const std::string_view directory(place.data(), place.size() - finalPart(place).size());
+  return TargetFolder::placeOf(std::string(directory).append(name), target) ? target : std::string();
 }
 
 TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
   FileStatus there;  // where another program has made the link, a file would wipe out what that leads to
   if (m_folder.status(m_place, there) && there.isLink) return Next::Read;
-  m_links.insert_or_assign(m_place, Link{targetOf(m_place, entry.linkname, m_options.discardPaths), entry.mtime});
+  m_links.insert_or_assign(m_place, Link{targetOf(placeInArchive(entry.path), entry.linkname), entry.mtime});
   return Next::Skip;
 }
 
 bool TarExtractor::makeLinks() {
   constexpr int kMostLinksInARow = 40;
   uint64_t numLeftOut = 0;
+  if (m_options.discardPaths)
+    for (auto& [place, link] : m_links) link.target = flatPlaceOf(link.target);
   for (const auto& [place, link] : m_links) {
     if (m_options.maxCount > 0 && m_count >= m_options.maxCount && m_mode != Mode::Stream) break;
     const std::string* target = &link.target;
@@ -209,7 +226,8 @@ bool TarExtractor::makeLinks() {
 }
 
 TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::string& path) {
-  const std::string name = relativePath(entry.linkname, m_options.discardPaths, m_options.noAbsolutePaths);
+  const std::string name = m_options.discardPaths ? flatPlaceOf(entry.linkname)
+                                                  : relativePath(entry.linkname, false, m_options.noAbsolutePaths);
   std::string place;
   if (const auto link = TargetFolder::placeOf(name, place) ? m_links.find(place) : m_links.end();
       link != m_links.end()) {
@@ -289,8 +307,9 @@ class FileFinder : public TarParser {
     if (m_log.m_verboseLogging) m_log.LogData("entryFilepath", path.c_str());
     if (entry.isDirectory() || !m_wanted(path)) return Next::Skip;
     m_log.LogData("extractingFilename", path.c_str());
-    if (entry.isSparse) m_log.LogError(kSparseFile);
-    return entry.isSparse ? Next::Fail : Next::Read;
+    const char* const reason = whyNotWhole(entry);
+    if (reason) m_log.LogError(reason);
+    return reason ? Next::Fail : Next::Read;
   }
   bool entryData(std::string_view bytes) override { return m_out.append(bytes); }
   bool endEntry(const TarHeader& entry) override {
@@ -319,7 +338,7 @@ bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, c
     if (found->isHardLink())
       TargetFolder::placeOf(found->linkname, linked);
     else if (TargetFolder::placeOf(found->path, place))
-      linked = targetOf(place, found->linkname, false);
+      linked = targetOf(place, found->linkname);
     found = find([&](const std::string& path) { return TargetFolder::placeOf(path, place) && place == linked; });
   }
   return (found && !isLink()) || refuse("No match found to extract.", log);

@@ -42,6 +42,7 @@ class TarExtractor : public TarParser {
   bool entryData(std::string_view bytes) override;
   bool endEntry(const TarHeader& entry) override;
 
+  std::string flatPlaceOf(const std::string& name);
   Next makeDirectory(const TarHeader& entry, const std::string& path);
   Next makeFile(const TarHeader& entry, const std::string& path);
   Next keepLink(const TarHeader& entry);

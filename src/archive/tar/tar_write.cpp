@@ -57,6 +57,8 @@ bool visitFiles(const TarInputs& inputs, const TarFilter& filter, const Visit& v
     if (isExcluded(input.path, filter, log)) continue;
     const bool isDirectory = fileStatus(input.path.c_str(), input.status) && input.status.kind == FileKind::Directory;
     if (isDirectory) input.status.size = 0;
+    // To others, a file with such a name is an empty folder.
+    if (!isDirectory && input.pathInTar.ends_with('/')) input.pathInTar += nameOf(input.path);
     if (!(isDirectory || FileSys::checkRegularFile(input.path.c_str(), input.status, log)) || !visit(input))
       return failedFor(input, log);
   }

@@ -9,10 +9,11 @@ const { tolvane, scratch, must } = require('../../support');
 const newTar = (settings = {}) => Object.assign(new tolvane.Tar(), settings);
 const END = Buffer.alloc(1024);
 
-function entry(name, data = '', { type = '0', link = '', size } = {}) {
+function entry(name, data = '', { type = '0', link = '', size, time = '' } = {}) {
   const [header, content] = [Buffer.alloc(512), Buffer.from(data)];
   Buffer.from(name).copy(header);
   Buffer.from(size ?? content.length.toString(8)).copy(header, 124);
+  Buffer.from(time).copy(header, 136);
   header.write(`${' '.repeat(8)}${type}${link}`, 148);
   header.write(header.reduce((sum, byte) => sum + byte).toString(8).padStart(7, '0'), 148);
   return Buffer.concat([header, content, Buffer.alloc(-content.length & 511)]);
@@ -48,8 +49,11 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [[symlink('d/1', '../2'), link('d/0', 'd/1'), entry('2', 'b'), symlink('3', 'd/1')], {}, { 2: 'b', 'd/0': 'b', 'd/1': 'b', 3: 'b' }, 4],
     [[symlink('a', 'b'), symlink('b', 'a'), symlink('c', '/etc/passwd'), symlink('e', '../x.tgz'), entry('f', '1')], {}, { f: '1' }, 1],
     [[symlink('d/a', '../x/f'), entry('a', 'later'), symlink('a', 'x/f'), entry('x/f', '1')], { UntarDiscardPaths: true }, { a: 'later', f: '1' }, 2],
+    [[entry('b/x', 'b'), entry('a/x', 'a'), link('a/y', './a/x'), symlink('a/z', 'x')], { UntarDiscardPaths: true }, { x: 'b', x_2: 'a', y: 'a', z: 'a' }, 4],
     [[entry('a', '1'), link('b', './a'), link('a', 'a')], {}, { a: '1', b: '1' }, 3],
     [[link('b', '../x.tgz'), link('c', '/etc/passwd'), entry('a', '1')], {}, { a: '1' }, /not extracted/],
+    [[entry('d', '', { type: 'V' }), entry('d/', '', { type: '5' }), entry('d/a', '1')], {}, { 'd/a': '1' }, 2], // a label
+    [[entry('a', 'the end of it', { type: 'M' }), entry('b', '1')], {}, { b: '1' }, /another volume/],
     [[pax('12 path=a\nb\n99 size=3\n'), entry('x', 'abc', { size: '0' })], {}, { 'a\nb': 'abc' }, 1],
     [[entry(Buffer.from('955c2f61', 'hex'), '1'), pax('11 path=é\n'), entry('e', '2')], { Charset: 'shift_jis' }, { '表/a': '1', é: '2' }, 2],
     [[pax('11 size=-1\n'), entry('a')], {}, {}, /Failed to parse PAX/],
@@ -187,10 +191,11 @@ test('writing: names, order, events and failures', () => {
   must(tar, 'AddDirRoot2', 'p', dir('in'));
   tar.AddFile(dir('in/a', 'a'));
   tar.AddFile2(dir('in/a'), 'other\\name');
+  tar.AddFile2(dir('in/a'), 'folder/');
   assert.strictEqual(tar.AddDirRoot(dir('in/a')), false);
   assert.deepStrictEqual([tar.NumDirRoots, tar.GetDirRoot(0), tar.GetDirRoot(1)], [1, dir('in'), null]);
   must(tar, 'WriteTar', dir('in/self.tar', 'old'));
-  assert.deepStrictEqual(seen, ['top/a', 'other/name', 'top/p/a', 'top/p/sub', 'top/p/sub/b']);
+  assert.deepStrictEqual(seen, ['top/a', 'other/name', 'folder/a', 'top/p/a', 'top/p/sub', 'top/p/sub/b']);
   assert.ok(percents.length > 2 && percents.at(-1) === 100, `${percents}`);
 
   tar.PercentDone = () => true;
@@ -223,6 +228,16 @@ test('a file that changes while it is written keeps the size in its header', () 
   tar.ProgressInfo = () => {};
   assert.strictEqual(tar.Untar(dir('x.tar')), 2);
   assert.deepStrictEqual(filesIn(dir('out')), { grows: 'abc', shrinks: 'a\0\0' });
+});
+
+test('a time before 1970 in any form', () => {
+  const dir = scratch();
+  const base256 = Buffer.from('fffffffffffffffffffeae80', 'hex').toString('latin1');
+  for (const time of ['-0000250600', '0000-250600 ', base256]) {
+    const bytes = archive(entry('a', '1', { time: Buffer.from(time, 'latin1') }));
+    assert.strictEqual(newTar({ UntarFromDir: dir() }).UntarFromMemory(bytes), 1);
+    assert.strictEqual(fs.statSync(dir('a')).mtimeMs, -86400e3);
+  }
 });
 
 test('files keep their rights, as far as the umask lets them', () => {
