@@ -8617,7 +8617,7 @@ export class Stream extends ReportingObject {
   ReadUntilMatch(match: string): string | null;
   /** `ReadUntilMatch` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   ReadUntilMatchAsync(match: string): Task;
-  /** Forgets source, sink and all data, for another use. */
+  /** Forgets all data, for another use. `SourceFile` and `SinkFile` stay. */
   Reset(): void;
   /** Copies the source to the sink. */
   RunStream(): boolean;
@@ -8938,7 +8938,7 @@ export class Tar extends ReportingObject {
   AddDirRoot2(prefix: string, path: string): boolean;
   /** Adds a file. It is read when an archive is written, and stays for later ones. */
   AddFile(path: string): boolean;
-  /** Adds a file under another path in the archive. */
+  /** Adds a file under another path in the archive. One that ends in `/` is the folder for it. */
   AddFile2(path: string, pathInTar: string): boolean;
   /** Makes a package for Debian from two archives, one with control files and one with data. */
   CreateDeb(controlPath: string, dataPath: string, packagePath: string): boolean;
@@ -10014,7 +10014,7 @@ export class Zip extends ReportingObject {
   readonly NumEntries: number;
   /** The code page of names that are not marked as UTF-8. */
   OemCodePage: number;
-  /** Extracting replaces files that are there, as at first. */
+  /** Extracting replaces files that are there, as at first. The methods of `ZipEntry` always do. */
   OverwriteExisting: boolean;
   /** Encrypts entries in the old way, which all programs read and anybody can break. Better set `Encryption`. */
   PasswordProtect: boolean;

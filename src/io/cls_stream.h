@@ -139,7 +139,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool SetSourceString(const XString& text, const XString& charset);
   /// Copies the source to the sink.
   bool RunStream(ProgressEvent* events);
-  /// Forgets source, sink and all data, for another use.
+  /// Forgets all data, for another use. `SourceFile` and `SinkFile` stay.
   void Reset();
 
   int64_t heapBytes() const override { return m_sourceBytes + (m_hasOpenFile ? kHeapBytesOfHandle : 0); }

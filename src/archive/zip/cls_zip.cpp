@@ -196,7 +196,7 @@ bool ClsZip::OpenFromMemory(const DataBuffer& bytes) { return openCopy("OpenFrom
 
 void ClsZip::CloseZip() {
   MethodFrame frame(*this, "CloseZip");
-  m_system->clear();
+  m_system->close();
   frame.done(true);
 }
 
@@ -204,9 +204,12 @@ void ClsZip::CloseZip() {
 
 ZipListener ClsZip::listener(ProgressEvent* events) const { return {events, m_heartbeatMs, m_percentDoneScale}; }
 
-// A backup of a disk that is not there would replace the last good one by nothing.
+// What is there would be replaced by nothing: after a close, or when the disk of a backup is not there.
 bool ClsZip::mayWrite(LogBase& log) {
-  return !m_foundNothing || m_system->getEntryCount() > 0 ||
+  if (m_system->getEntryCount() > 0) return true;
+  if (m_system->isClosed())
+    return refuse("The archive is closed, and an empty one is not written. NewZip begins a new one.", log);
+  return !m_foundNothing ||
          refuse("None of the files that were to be added was found. An empty archive is not written.", log);
 }
 
@@ -224,7 +227,7 @@ bool ClsZip::WriteZipAndClose(ProgressEvent* events) {
   if (!mayWrite(frame.log)) return false;
   const ZipSystem::Frozen entries(*m_system);
   if (!writeZipToFile(*m_system, listener(events), frame.log)) return false;
-  m_system->clear();
+  m_system->close();
   return frame.done(true);
 }
 

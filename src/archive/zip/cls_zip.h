@@ -69,7 +69,7 @@ class ClsZip : public ClsBase {
   /// The code page of names that are not marked as UTF-8.
   int32_t get_OemCodePage();
   void put_OemCodePage(int32_t codePage);
-  /// Extracting replaces files that are there, as at first.
+  /// Extracting replaces files that are there, as at first. The methods of `ZipEntry` always do.
   bool get_OverwriteExisting();
   void put_OverwriteExisting(bool on);
   /// Is put before the names of files that are added.

@@ -133,8 +133,13 @@ bool ClsZipEntry::withReader(ProgressEvent* events, LogBase& log, auto read) {
   return read(reader);
 }
 
+static bool fitsMemory(uint64_t size, LogBase& log) {
+  return size < UINT32_MAX || refuse("The entry is too large for memory.", log);
+}
+
 bool ClsZipEntry::inflate(DataBuffer& out, ProgressEvent* events, LogBase& log) {
   out.clear();
+  if (!fitsMemory(get_UncompressedLength64(), log)) return false;
   if (withReader(events, log, [&](ZipEntryReader& reader) { return reader.inflateToBuffer(out); })) return true;
   out.clearWithDeallocate();  // what failed its check is nobody's data
   return false;
@@ -213,7 +218,7 @@ bool ClsZipEntry::copyStoredData(DataBuffer& out, LogBase& log) {
   const ZipEntryPtr entry = findOrTell(log);
   if (!entry) return false;
   if (!entry->asMapped()) return refuse("Must be an entry within an opened zip archive.", log);
-  if (entry->getCompressedSize64() >= UINT32_MAX) return refuse("The entry is too large for memory.", log);
+  if (!fitsMemory(entry->getCompressedSize64(), log)) return false;
   ZipStoredData data;
   OutputDataBuffer sink(out);
   _qxIoParams io;

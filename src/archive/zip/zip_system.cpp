@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "core/log/refuse.h"
+#include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -162,6 +164,17 @@ bool ZipSystem::addArchive(const char* path, LogBase& log) {
   return archive != nullptr;
 }
 
+void ZipSystem::close() {
+  clear();
+  const std::lock_guard lock(m_lock);
+  m_isClosed = true;
+}
+
+bool ZipSystem::isClosed() const {
+  const std::lock_guard lock(m_lock);
+  return m_isClosed;
+}
+
 void ZipSystem::clear() {
   dropEntries();
   changeSettings([](ZipSettings& settings) { settings.forgetEncryptionOfArchive(); });
@@ -169,6 +182,7 @@ void ZipSystem::clear() {
 
 void ZipSystem::dropEntries() {
   const std::lock_guard lock(m_lock);
+  m_isClosed = false;
   m_entries.clear();
   m_archives.clear();
   m_opened = nullptr;
@@ -332,8 +346,8 @@ ZipEntryPtr ZipSystem::findEntryByShortId(uint32_t id) const {
 static std::string searchKey(std::string name, bool caseSensitive) {
   name = withSlashes(std::move(name));
   while (name.ends_with('/')) name.pop_back();
-  if (!caseSensitive) std::transform(name.begin(), name.end(), name.begin(), asciiLower);
-  return name;
+  StringBuffer folded;
+  return !caseSensitive && appendFolded(name, folded) ? std::string(folded.view()) : name;
 }
 
 ZipSystem::NameKey ZipSystem::nameKeyOf(const ZipEntryBase& entry) const {

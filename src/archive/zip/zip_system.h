@@ -58,7 +58,9 @@ class ZipSystem {
   bool openFromMemory(DataBuffer& bytes, LogBase& log);  // takes them over
   bool addArchive(const char* path, LogBase& log);       // its entries alone, behind the present ones
   bool reopen(const char* path, LogBase& log);           // what was written, in place of all entries
-  void clear();                                          // the settings for encryption are the application's again
+  void clear();           // the settings for encryption are the application's again
+  void close();           // clears, too
+  bool isClosed() const;  // and neither opened nor begun anew since
   void startNewZip(std::string_view path);
   std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
   // False for a file that could not be read when it was to be opened: its entries are not among these.
@@ -121,6 +123,7 @@ class ZipSystem {
   std::vector<std::shared_ptr<ZipArchive>> m_archives;
   std::shared_ptr<const ZipArchive> m_opened;
   std::set<std::string> m_unreadable;  // the files that could not be opened
+  bool m_isClosed = false;
   int m_frozen = 0;
   mutable std::optional<size_t> m_fileCount;  // once somebody has asked
   std::atomic<int64_t> m_heapBytes{0};

@@ -68,7 +68,7 @@ class ZipWriter {
   const std::shared_ptr<const ZipSettings> m_settings;
   const std::vector<ZipEntryPtr> m_entries;
   ZipSettings::Password m_password;
-  bool m_oldEntriesOpen = false;  // with that password, as the first one did
+  const ZipArchive* m_openArchive = nullptr;  // the last one whose first encrypted entry that password opens
   ProgressEvent* const m_events;
   ProgressMonitorPtr m_progress;
   _qxIoParams m_io;

@@ -57,21 +57,21 @@ bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
 // entry as it is.
 ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening) {
   const ZipSettings::Password& wanted = m_settings->encryptPassword;
-  if (wanted->isEmpty() || m_oldEntriesOpen || !entry.getProtection().encryption) return Sealed::Right;
+  if (wanted->isEmpty() || m_openArchive == &entry.archive() || !entry.getProtection().encryption) return Sealed::Right;
   const auto passwords = m_settings->passwordsForReading();
   const auto opensWith = [&](const ZipSettings::Password& password) {
     LogNull quiet;
     const ZipSettings settings = m_settings->readingOnlyWith(password);
     ZipEntryReader reader(entry, settings, nullptr, quiet);
     // One wrong password in 256 passes the traditional check.
-    if (passwords.size() == 1 || entry.getProtection().encryption == kZipAes) return reader.open();
+    if (m_settings->decryptPassword->view() == wanted->view() || entry.getProtection().encryption == kZipAes) return reader.open();
     _qxOutput nowhere;
     return reader.inflateToOutput(nowhere);
   };
   for (const ZipSettings::Password& password : passwords) {
     if (!opensWith(password)) continue;
     opening = password;
-    m_oldEntriesOpen = passwords.size() == 1;
+    if (passwords.size() == 1) m_openArchive = &entry.archive();
     return password->view() == wanted->view() ? Sealed::Right : Sealed::WithOldPassword;
   }
   return Sealed::WithAnother;

@@ -118,7 +118,9 @@ test('the search by name follows renaming and deleting, and finds the first of e
   const zip = holding({ a: '1', b: '2', c: '3', d: '4' });
   const found = () => [...'abcdx'].map((name) => zip.GetEntryByName(name)?.UnzipToString(0, 'utf-8') ?? '-').join('');
   const [a, b, , d] = list(zip);
-  zip.GetEntryByName('b').FileName = 'D';
+  zip.GetEntryByName('b').FileName = 'Ä';
+  assert.ok(zip.GetEntryByName('ä'));
+  zip.GetEntryByName('ä').FileName = 'D';
   assert.strictEqual(found(), '1-32-');
   d.FileName = 'a';
   zip.AppendString('x', '5');
@@ -448,6 +450,12 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
   must(zip, 'AppendData', 'a', Buffer.from('today'));
   must(zip, 'WriteZip');
   assert.strictEqual(opened(dir('today.zip')).Encryption, 4);
+  for (const close of ['WriteZipAndClose', 'CloseZip']) {
+    must(zip, close);
+    fails(zip, 'WriteZip', [], /archive is closed/);
+    assert.strictEqual(opened(dir('today.zip')).NumEntries, 1);
+    must(zip, 'OpenZip', dir('today.zip'));
+  }
 
   for (const [method, ...args] of [['CloseZip'], ['OpenZip', dir('missing.zip')], ['OpenFromMemory', Buffer.from('no zip')]]) {
     must(zip, 'OpenZip', backup);
@@ -507,6 +515,13 @@ test('one password opens all of an archive whose password was changed', () => {
     const locked = opened(old, { EncryptPassword: 'q' });
     must(locked, 'AppendData', 'b', Buffer.from('new'));
     fails(locked, 'WriteToMemory', [], /another password/);
+
+    const joined = opened(bytesOf({ c: 'right' }, { ...protection, EncryptPassword: 'q' }));
+    joined.SetPassword('q');
+    must(joined, 'AppendZip', dir('locked.zip', old));
+    fails(joined, 'WriteToMemory', [], /another password/);
+    joined.DecryptPassword = 'p';
+    assert.strictEqual(textOf(opened(must(joined, 'WriteToMemory'), { DecryptPassword: 'q' }), 'a'), 'old');
   }
 });
 
