@@ -200,4 +200,10 @@ bool saveSecret(std::string_view bytes, const XString& path, LogBase& log) {
   return saveStaged(lent, path, XString(), log);
 }
 
+bool saveKeyStore(const DataBuffer& bytes, const XString& path, LogBase& log) {
+  FileStatus old;
+  return FileSys::status(path.getUtf8(), old) ? saveStaged(bytes, path, XString(), log)
+                                              : saveSecret(bytes.view(), path, log);
+}
+
 }  // namespace tolvane

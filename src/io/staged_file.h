@@ -63,5 +63,8 @@ class StagedFile : public OutputFile {
 bool saveStaged(const DataBuffer& bytes, const XString& path, const XString& inputPath, LogBase& log);
 // The same for keys and passwords: nobody but the owner can read the file, also when there was one that others could.
 bool saveSecret(std::string_view bytes, const XString& path, LogBase& log);
+// For a store of keys, which servers read with other rights: one that is there keeps its permissions, and a new one is
+// for its owner alone.
+bool saveKeyStore(const DataBuffer& bytes, const XString& path, LogBase& log);
 
 }  // namespace tolvane

@@ -86,6 +86,17 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub) {
   reportBytes(isolate, wrap);
 }
 
+void noteValue(Wrap* wrap, Local<v8::Name> property, Local<Value> value) {
+  constexpr int64_t kLong = 4096;
+  const int64_t size = value->IsString()            ? value.As<v8::String>()->Length()
+                       : value->IsArrayBufferView() ? int64_t(value.As<v8::ArrayBufferView>()->ByteLength())
+                                                    : 0;
+  if (size < kLong && !wrap->longValues) return;
+  if (!wrap->longValues) wrap->longValues = std::make_unique<std::map<int, int64_t>>();
+  int64_t& known = (*wrap->longValues)[property->GetIdentityHash()];
+  wrap->valueBytes += size - std::exchange(known, size);
+}
+
 void reportBytes(Isolate* isolate, Wrap* wrap) {
   // Connections that a script drops stay open until their objects are collected, and the process and the servers have
   // only so many. Nothing but memory hurries the collector. Other threads open and close sockets too, so nothing is given
@@ -94,7 +105,7 @@ void reportBytes(Isolate* isolate, Wrap* wrap) {
   const int sockets = numOpenSockets.load(std::memory_order_relaxed);
   const int opened = sockets - std::exchange(environment->seenSockets, sockets);
   const int newSockets = std::max(opened, -environment->reportedSockets);
-  const int64_t change = wrap->ownBytes + wrap->pub->heapBytes() - wrap->reportedBytes;
+  const int64_t change = wrap->ownBytes + std::max(wrap->pub->heapBytes(), wrap->valueBytes) - wrap->reportedBytes;
   if (change == 0 && newSockets == 0) return;
   environment->reportedSockets += newSockets;
   wrap->reportedBytes += change;

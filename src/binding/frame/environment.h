@@ -3,6 +3,8 @@
 #pragma once
 #include <node.h>
 
+#include <map>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -23,6 +25,8 @@ struct Wrap {
   v8::Persistent<Object> self;
   Wrap *prev = nullptr, *next = nullptr;
   int64_t ownBytes = 0, reportedBytes = 0;
+  int64_t valueBytes = 0;  // of the long ones, which few objects have
+  std::unique_ptr<std::map<int, int64_t>> longValues;
 };
 
 // The further internal fields of a class with progress events hold the script's functions.
@@ -64,6 +68,8 @@ void replacePublicObject(Isolate* isolate, Wrap* wrap, ClsBase* pub);
 
 // Tells the garbage collector how much hangs on a small JavaScript object, in memory and in connections.
 void reportBytes(Isolate* isolate, Wrap* wrap);
+// After the script has set a property. Few public objects count their texts themselves.
+void noteValue(Wrap* wrap, Local<v8::Name> property, Local<Value> value);
 
 // V8 tells a thread of its termination only when that runs a script, which a call may not do for hours. So this runs an
 // empty one from time to time.

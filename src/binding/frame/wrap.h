@@ -392,6 +392,7 @@ struct Bind {
       std::invoke(callable<Put>(), *static_cast<Own*>(wrap->pub), arg.ref());
     } catch (...) {  // out of memory: the property keeps its value
     }
+    noteValue(wrap, name, value);
     reportBytes(info.GetIsolate(), wrap);
   }
 

@@ -32,6 +32,7 @@ bool ClsSecureString::getSecureBytes(DataBuffer& out, LogBase& log) {
 
 bool ClsSecureString::store(const XString& text, LogBase& log) {
   if (!m_value.setSecString(m_key, text.getUtf8(), log)) return false;
+  m_heapBytes = m_value.getSize();
   updateHash();
   return true;
 }

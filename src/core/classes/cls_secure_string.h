@@ -44,6 +44,8 @@ class ClsSecureString : public ClsBase {
   bool getSecureBytes(DataBuffer& out, LogBase& log);
   bool appendSecure(XString& text, LogBase& log);  // wipes the argument
 
+  int64_t heapBytes() const override { return m_heapBytes; }
+
  private:
   bool store(const XString& text, LogBase& log);
   void updateHash();
@@ -54,6 +56,7 @@ class ClsSecureString : public ClsBase {
   int m_hashId = 0;  // 0: no digest
   DataBuffer m_hash;
   std::atomic<bool> m_readOnly{false};
+  std::atomic<int64_t> m_heapBytes{0};
 };
 
 }  // namespace tolvane

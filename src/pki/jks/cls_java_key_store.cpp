@@ -118,7 +118,7 @@ bool ClsJavaKeyStore::ToFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "ToFile");
   frame.log.LogDataX("outPath", path);
   DataBuffer bytes;
-  return frame.done(m_file.jksToDb(password, bytes, frame.log) && saveStaged(bytes, path, XString(), frame.log));
+  return frame.done(m_file.jksToDb(password, bytes, frame.log) && saveKeyStore(bytes, path, frame.log));
 }
 
 ClsCertChain* ClsJavaKeyStore::getCertChainAt(int index, LogBase& log) {

@@ -219,7 +219,7 @@ bool ClsPfx::ToFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "ToFile");
   frame.log.LogDataX("outPath", path);
   DataBuffer bytes;
-  return frame.done(pfxToDb(password, bytes, frame.log) && saveStaged(bytes, path, XString(), frame.log));
+  return frame.done(pfxToDb(password, bytes, frame.log) && saveKeyStore(bytes, path, frame.log));
 }
 
 ClsJavaKeyStore* ClsPfx::ToJavaKeyStore(const XString& alias, const XString& password) {

@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, must, run } = require('../../support');
 
-const { BinData, Compression, Csv, Gzip, Hashtable, Http, HtmlToXml, JsonObject, Log, Rest, Socket, StringTable, Xml } = tolvane;
+const { BinData, Compression, Csv, Email, Gzip, Hashtable, Http, HtmlToXml, JsonObject, Log, Rest, SecureString, Socket, StringTable, Xml, Zip } = tolvane;
 
 const tooLarge = process.env.TOLVANE_PRESET === 'tsan' && 'the thread sanitizer needs many times the memory';
 // In a program that has run for a while V8 has much room for young objects, and collects them late.
@@ -55,6 +55,9 @@ test('a loop of large objects does not pile them up', { skip: tooLarge }, async 
     HtmlToXml: () => new HtmlToXml().SetHtmlBytes(bytes),
     Rest: () => { const rest = new Rest(); rest.PartSelector = '1'; rest.SetMultipartBodyString(text); },
     Task: () => new Gzip().CompressMemoryAsync(bytes),
+    SecureString: () => new SecureString().Append(text),
+    'Zip, comment': () => Object.assign(new Zip(), { Comment: text }),
+    'Email, subject': () => Object.assign(new Email(), { Subject: text }),
   })) {
     const before = process.memoryUsage.rss();
     let most = 0;

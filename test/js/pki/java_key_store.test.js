@@ -1,5 +1,6 @@
 'use strict';
 const assert = require('node:assert');
+const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, scratch, run, must } = require('../../support');
 const { certOf, derOf, serverWithKey, subjectsOf } = require('./certs');
@@ -224,6 +225,18 @@ test('the trusted certificates of a store become trusted roots', () => {
   assert.strictEqual(roots.AddJavaKeyStore(new tolvane.JavaKeyStore()), false);
   must(roots, 'AddJavaKeyStore', fullStore());
   assert.deepStrictEqual(subjectsOf(roots), [CHAIN[2], certOf('client').SubjectDN]);
+});
+
+test('a new store is for its owner alone, and one that is there keeps its permissions', () => {
+  const dir = scratch();
+  const store = fullStore();
+  for (const [name, from] of [['a.jks', store], ['a.pfx', must(store, 'ToPfx', 'keypass')]]) {
+    for (const mode of [0o600, 0o640]) {
+      must(from, 'ToFile', 'new', dir(name));
+      assert.strictEqual(fs.statSync(dir(name)).mode & 0o777, mode, name);
+      fs.chmodSync(dir(name), 0o640);
+    }
+  }
 });
 
 test('a store that cannot be written in full leaves the old file whole', () => {
