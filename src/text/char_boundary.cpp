@@ -25,11 +25,12 @@ static size_t sizeOfWholeUtf16(bool littleEndian, const uint8_t* p, size_t size)
   return (high & 0xFC) == 0xD8 ? even - 2 : even;  // half a surrogate pair
 }
 
-// A second byte can look like a first one, so the codes are followed from a place where one surely begins.
-static size_t sizeOfWholeCodes(const CodePageTable& table, bool fourBytes, const uint8_t* p, size_t size) {
-  size_t i = size;
+// A second byte can look like a first one, so the codes are followed from a place where one surely begins. Gives where
+// the first one begins that does not begin before the end, or is not all there.
+static size_t followCodes(const CodePageTable& table, bool fourBytes, const uint8_t* p, size_t size, size_t end) {
+  size_t i = end;
   while (i > 0 && (p[i - 1] >= 0x80 || (fourBytes && i > 1 && beginsFourByteCode(p + i - 2)))) i--;
-  while (i + 1 < size) {
+  while (i < end && i + 1 < size) {
     if (table.decode[p[i] << 8 | p[i + 1]]) {
       i += 2;
     } else if (fourBytes && beginsFourByteCode(p + i)) {
@@ -39,6 +40,11 @@ static size_t sizeOfWholeCodes(const CodePageTable& table, bool fourBytes, const
       i++;
     }
   }
+  return i;
+}
+
+static size_t sizeOfWholeCodes(const CodePageTable& table, bool fourBytes, const uint8_t* p, size_t size) {
+  const size_t i = followCodes(table, fourBytes, p, size, size);
   return i < size && table.isLead[p[i]] ? i : size;
 }
 
@@ -56,6 +62,20 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
       const CodePageTable* const table = codePageTable(codePage);
       const bool hasFourBytes = codePage == 936 || codePage == kGb18030;
       return table && table->multiByte ? sizeOfWholeCodes(*table, hasFourBytes, p, size) : size;
+  }
+}
+
+bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at) {
+  switch (codePage) {
+    case CodePage::utf16le:
+    case CodePage::utf16be:
+      return at % 2 == 0;
+    case CodePage::utf32le:
+    case CodePage::utf32be:
+      return at % 4 == 0;
+    default:
+      const CodePageTable* const table = codePageTable(codePage);
+      return !table || !table->multiByte || followCodes(*table, codePage == 936, p, size, at) == at;
   }
 }
 

@@ -8,4 +8,7 @@ namespace tolvane {
 // How many of the bytes, which begin with a character, are whole characters. Charsets with shifts count as bytes.
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
 
+// Whether a character begins at this place of the text. In some charsets the second byte of one can look like a letter.
+bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at);
+
 }  // namespace tolvane

@@ -109,28 +109,40 @@ bool ReceiveCall::receiveUntil(const XString& match, XString& out) {
     log.LogDataX("matchString", match);
     return fail(ClsSocket::kNothingToDo, "Match string is zero length after converting to charset.");
   }
+  const uint32_t codePage = getCodePage();
+  const auto findMatch = [&](std::string_view text, size_t from) {
+    const auto isInside = [&](size_t at) {
+      return !beginsCharacter(codePage, reinterpret_cast<const uint8_t*>(text.data()), text.size(), at);
+    };
+    size_t at = text.find(wanted.view(), from);
+    while (at != text.npos && isInside(at)) at = text.find(wanted.view(), at + 1);
+    return at;
+  };
   static constexpr const char* kTag = "ReceiveUntilMatch";
   return receiveUpTo(bytes, {kTag, kTag, kTag, kTag},
                      [&](std::string_view text, size_t known, bool) {
-                       const size_t at = text.find(wanted.view(), known - std::min<size_t>(known, wanted.getSize()));
+                       const size_t at = findMatch(text, known - std::min<size_t>(known, wanted.getSize()));
                        return at == kGoesOn ? kGoesOn : at + wanted.getSize();
                      }) &&
          setText(bytes, out);
 }
 
-// A character that has come in part waits for the rest of it.
-bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
+uint32_t ReceiveCall::getCodePage() const {
   _qxCharset charset;
   charset.setByName(socket.m_stringCharset.getUtf8());
-  const bool utf8 = charset.getCodePage() == CodePage::utf8;
+  return uint32_t(charset.getCodePage());
+}
+
+// A character that has come in part waits for the rest of it.
+bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
+  const uint32_t codePage = getCodePage();
   // One receive adds to what was read ahead, if it need not wait.
   const bool hasMore = maxBytes != 0 && m_begun && connection && connection->pollDataAvailable(sp, log);
   sp.clearResults();
   const auto findEnd = [&](std::string_view bytes, size_t, bool readAhead) {
     if (hasMore && readAhead && bytes.size() < maxBytes) return kGoesOn;
     const size_t n = maxBytes == 0 ? bytes.size() : std::min<size_t>(bytes.size(), maxBytes);
-    if (!utf8) return n;
-    const size_t whole = sizeOfWholeCharacters(CodePage::utf8, reinterpret_cast<const uint8_t*>(bytes.data()), n);
+    const size_t whole = sizeOfWholeCharacters(codePage, reinterpret_cast<const uint8_t*>(bytes.data()), n);
     return whole != 0 ? whole : n == maxBytes ? n : kGoesOn;
   };
   DataBuffer bytes;

@@ -77,6 +77,7 @@ class ReceiveCall : public SocketCall {
  private:
   struct Tags;
   bool receiveOnce(DataBuffer& out);
+  uint32_t getCodePage() const;  // of the socket's texts
   template <class FindEnd>
   bool receiveUpTo(DataBuffer& out, const Tags& tags, FindEnd findEnd);
 

@@ -89,6 +89,17 @@ test('characters that were cut come whole', async (t) => {
   }
   assert.strictEqual(received, text);
   assert.ok(must(socket, 'ReceiveString').length > 0, 'the rest of a broken character');
+
+  // In some of these charsets "|" is also the second byte of a character.
+  for (const [charset, hex, whole] of [['shift_jis', '837c8358|93fa|', 'ポス|日|'], ['gb2312', 'd6d0|cec4|', '中|文|'], ['utf-16', '7c01|002d4e|00', '\u017c|中|']]) {
+    const all = Buffer.concat(hex.split(/(\|)/).map((part) => (part === '|' ? Buffer.from(part) : Buffer.from(part, 'hex'))));
+    const { socket: other } = await connected(t, all, /go/, ...[...all].flatMap((byte) => [Buffer.from([byte]), 5]));
+    other.StringCharset = charset;
+    assert.strictEqual(must(other, 'ReceiveUntilMatch', '|') + must(other, 'ReceiveUntilMatch', '|'), whole);
+    must(other, 'SendBytes', Buffer.from('go'));
+    for (received = ''; received.length < whole.length;) received += must(other, 'ReceiveString');
+    assert.strictEqual(received, whole);
+  }
 });
 
 test('everything that can be sent', async (t) => {
