@@ -216,6 +216,8 @@ bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, MaxWait maxWait,
     SocketParams sp(monitor);
     SshReadParams params;
     params.m_idleTimeout = params.m_readTimeout = force ? MaxWait::none() : maxWait;
+    if (const auto tls = tlsChannel(); tls && sendCloseNotify && !force)
+      tls->sendCloseNotify(maxWait.atLeast(MaxWait::ms(1)), sp, log);
     return sshCloseChannel(params, sp, log);
   }
   const auto tls = tlsChannel();

@@ -162,13 +162,22 @@ bool SshTransport::closeChannel(SshReadParams& params, SocketParams& sp, LogBase
     return refuse("Channel not found.", log);
   }
   if (channel->sentClose) log.LogInfo("CHANNEL_CLOSE already sent for this channel.");
-  s.channels->sendClose(*channel);
-  const auto isDone = [&] {
-    SshChannel* const left = s.find(number);
-    if (left) s.channels->giveWindowBack(*left);
-    return !left || left->receivedClose;
+  const Deadline end(params.m_readTimeout);
+  const auto waitFor = [&](auto hasCome) {
+    const auto isDone = [&] {
+      SshChannel* const left = s.find(number);
+      if (!left) return true;
+      left->data.clear();
+      s.channels->giveWindowBack(*left);
+      return hasCome(*left);
+    };
+    return s.waitUntil(guard, isDone, {params.m_idleTimeout, end.left()}, sp, log);
   };
-  const bool closed = s.waitUntil(guard, isDone, {params.m_idleTimeout, params.m_readTimeout}, sp, log);
+  // A server that hears of the close drops what its target has not taken yet.
+  s.channels->sendEof(*channel);
+  waitFor([](const SshChannel& left) { return left.receivedEof || left.receivedClose; });
+  if (SshChannel* const left = s.find(number)) s.channels->sendClose(*left);
+  const bool closed = waitFor([](const SshChannel& left) { return left.receivedClose; });
   tell(s, number, params);
   return closed;
 }

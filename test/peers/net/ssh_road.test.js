@@ -101,6 +101,24 @@ test('a login with a key, much data, and TLS in the middle', { skip: lacks('sshd
   assert.deepStrictEqual([socket.ReceiveString(), socket.ReceiveFailReason, socket.IsConnected], [null, 10, false]);
 });
 
+test('Close waits until the other side has all', { skip: lacks('sshd') }, async (t) => {
+  const port = await sshd(t);
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 10e3 });
+  must(socket, 'SshOpenTunnel', '127.0.0.1', port);
+  must(socket, 'SshAuthenticatePw', 'joe', 'Secret1');
+  // A server that takes its time, and has something to say meanwhile.
+  const slow = await playServer(t, [async (peer) => {
+    for (; !peer.closed; await new Promise((resolve) => setTimeout(resolve, 5))) {
+      peer.socket.isPaused() ? peer.socket.resume() : peer.socket.pause();
+      peer.socket.write('more');
+    }
+  }]);
+  must(socket, 'Connect', '127.0.0.1', slow.port, false, 10e3);
+  must(socket, 'SendBytes', Buffer.alloc(1e6, 'x'));
+  must(socket, 'Close', 10e3);
+  assert.strictEqual((await slow.heard()).length, 1e6);
+});
+
 test('SOCKS 4 and 5 by ssh -D', { skip: lacks('sshd') }, async (t) => {
   const port = await sshd(t);
   const proxy = freePort();
