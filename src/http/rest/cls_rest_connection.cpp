@@ -41,7 +41,10 @@ bool ClsRest::openConnection(bool resume, SocketParams& sp, LogBase& log) {
   const bool connected = connection->socket2Connect(host, m_port, m_tls, *this, m_idleTimeout, sp, log);
   sp.m_tlsSession = nullptr;
   m_connectFailReason = connected ? 0 : sp.m_failReason;
-  if (!connected) return false;
+  if (!connected) {
+    m_tlsSession.clearSessionInfo();  // which may be why
+    return false;
+  }
   if (m_tls) connection->getTlsSessionInfo(m_tlsSession);
   m_connection = connection;
   m_step = Step::Ready;

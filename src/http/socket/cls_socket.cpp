@@ -138,6 +138,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   sp.m_tlsSession = nullptr;
   if (!connected) {
     if (m_connection.get() == connection.get()) forgetConnection();
+    m_tlsSession = {};  // which may be why
     return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(kFailInternal));
   }
   if (m_keepAlive) connection->setKeepAlive(true);

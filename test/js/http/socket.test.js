@@ -4,6 +4,7 @@ const test = require('node:test');
 const assert = require('node:assert');
 const { X509Certificate } = require('node:crypto');
 const fs = require('node:fs');
+const tls = require('node:tls');
 const v8 = require('node:v8');
 const vm = require('node:vm');
 const { tolvane, must, run, scratch, dataFile, freePort, serve, playServer, playClient, untilWaiting } = require('../../support');
@@ -272,6 +273,34 @@ test('a TLS session goes on only for the same client', async (t) => {
   const neighbour = await playServer(t, [/^[^]{44}/]); // up to the length of the session's name
   assert.strictEqual(socket.Connect('127.0.0.1', neighbour.port, true, 5000), false);
   assert.strictEqual((await neighbour.heard()).charCodeAt(43), 0);
+});
+
+test('a TLS session that the server has wrong is offered once', async (t) => {
+  const sessions = new Map();
+  const server = tls.createServer({ cert: certPem, key: keyPem, maxVersion: 'TLSv1.2' }, (client) => client.on('error', () => {}));
+  server.on('newSession', (id, session, done) => {
+    session[session.indexOf(Buffer.from([4, 48])) + 2] ^= 1; // the secret
+    sessions.set(`${id.toString('hex')}`, session);
+    done();
+  }).on('resumeSession', (id, done) => done(null, sessions.get(id.toString('hex'))));
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  const socket = new Socket();
+  const connects = async () => (await finished(socket.ConnectAsync('127.0.0.1', server.address().port, true, 5000))).GetResultBool();
+  assert.deepStrictEqual([await connects(), await connects(), await connects()], [true, false, true]);
+  must(socket, 'Close', 0);
+});
+
+test('when a send over TLS has stopped in the middle, the connection is of no more use', async (t) => {
+  const { socket } = await connected(t, 'go', { tls: { cert: certPem, key: keyPem } }, (peer) => {
+    peer.socket.pause();
+    return new Promise((resolve) => setTimeout(resolve, 10e3));
+  });
+  assert.strictEqual(must(socket, 'ReceiveString'), 'go');
+  must(socket, 'ConvertToSsl');
+  socket.MaxSendIdleMs = 50;
+  assert.deepStrictEqual([socket.SendBytes(Buffer.alloc(3e7)), socket.SendFailReason], [false, 5]);
+  assert.deepStrictEqual([socket.SendString('more'), socket.SendFailReason, socket.IsConnected], [false, 10, false]);
 });
 
 test('a TLS server that asks for certificates', async (t) => {
