@@ -209,11 +209,12 @@ TEST(Sockets, SetsKeepWhatIsReady) {
   EXPECT_FALSE(set.addSocket(kNoSocket, 1));
   EXPECT_TRUE(idle.client.addToSocketSet(set, 7));
   EXPECT_TRUE(busy.client.addToSocketSet(set, 9));
-  EXPECT_TRUE(busy.client.addToSocketSet(set, 10));  // already there
+  EXPECT_TRUE(busy.client.addToSocketSet(set, 10));  // the same, as channels of one SSH connection are
   EXPECT_TRUE(set.fdSetSelect(MaxWait::ms(1000), true, call.sp, call.log, ready));
-  EXPECT_EQ(ready, 1);
+  EXPECT_EQ(ready, 2);
   EXPECT_EQ(set.getIdAt(0), 9);
-  EXPECT_EQ(set.getIdAt(1), -1);
+  EXPECT_EQ(set.getIdAt(1), 10);
+  EXPECT_EQ(set.getIdAt(2), -1);
   set.clear();
   EXPECT_TRUE(idle.client.addToSocketSet(set, 7));
   EXPECT_TRUE(set.fdSetSelect(MaxWait::ms(60), true, call.sp, call.log, ready));

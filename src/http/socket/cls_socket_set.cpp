@@ -98,7 +98,7 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
   const Deadline end(MaxWait::ms(timeoutMs));
   int numReady = 0;
   std::vector<int32_t> found;
-  do {
+  for (bool again = true; again;) {
     // What was received already does not show in the system's socket, and SSH channels share one.
     for (const auto& [id, connection] : connections)
       if (forRead &&
@@ -108,9 +108,14 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
     if (numReady != 0) break;
     TolvaneFdSet set;
     for (const auto& [id, connection] : connections) connection->addToSocketSet(set, id);
-    if (!set.fdSetSelect(end.left(), forRead, call.sp, call.log, numReady) || forRead) continue;
-    for (int i = 0; i < numReady; ++i) found.push_back(set.getIdAt(i));
-  } while (forRead && numReady > 0);
+    if (set.fdSetSelect(end.left(), forRead, call.sp, call.log, numReady)) {
+      again = forRead && numReady > 0;
+      for (int i = 0; i < numReady && !forRead; ++i) found.push_back(set.getIdAt(i));
+    } else {  // another thread has closed a member
+      again = std::erase_if(connections, [](const auto& one) { return one.second->isSocketInvalid(); }) != 0 &&
+              !connections.empty();
+    }
+  }
   ready = std::move(found);
   call.log.LogDataLong("numReady", numReady);
   call.done(numReady >= 0);

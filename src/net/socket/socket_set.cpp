@@ -1,7 +1,5 @@
 #include "net/socket/socket_set.h"
 
-#include <algorithm>
-
 #include "core/log/refuse.h"
 #include "net/socket/socket_wait.h"
 
@@ -9,8 +7,7 @@ namespace tolvane {
 
 bool TolvaneFdSet::addSocket(SocketHandle socket, int id) {
   if (socket == kNoSocket) return false;
-  const auto same = [=](const Member& member) { return member.socket == socket; };
-  if (std::none_of(m_members.begin(), m_members.end(), same)) m_members.push_back({socket, id});
+  m_members.push_back({socket, id});
   return true;
 }
 

@@ -14,7 +14,7 @@ class SocketParams;
 
 class TolvaneFdSet {
  public:
-  bool addSocket(SocketHandle socket, int id);  // false for no socket; one that is there already changes nothing
+  bool addSocket(SocketHandle socket, int id);  // false for no socket. Several members may share one
   void clear() { m_members.clear(); }
 
   // Waits until some can be read from, or written to; only these are left in the set. There are none after the time-out

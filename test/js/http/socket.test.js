@@ -491,7 +491,11 @@ test('a set of 50 sockets', async (t) => {
   }
   set.SelectorIndex = 1;
   assert.strictEqual(set.UserData, '1');
+  const looking = set.SelectForReadingAsync(300), looked = finished(looking);
+  await untilWaiting(looking);
   must(set, 'Close', 10);
+  await looked;
+  assert.ok(looking.GetResultInt() >= 0, looking.ResultErrorText);
   assert.strictEqual(set.NumSocketsInSet, n - 1);
   assert.strictEqual(set.UserData, '2');
 });

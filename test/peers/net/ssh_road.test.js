@@ -57,6 +57,7 @@ test('several connections share one SSH connection', { skip: lacks('sshd') }, as
   assert.strictEqual(must(set, 'ReceiveUntilMatch', '\n'), 'secret\n');
   set.SelectorReadIndex = -1;
   assert.strictEqual(set.SelectForReading(50), 0);
+  assert.strictEqual(set.SelectForWriting(5000), 2);
   set.SelectorIndex = 0;
   talk(set, 'two');
 
