@@ -143,7 +143,7 @@ bool TlsProtocol::sendApplicationData(const uint8_t* data, size_t length, TlsIo&
                       io.log);
       }
       if (!isStillOpen(connection, io)) return false;
-      if (!queueRecords(kTlsApplicationData, data, n, io.log) || !flushRecords(io)) return false;
+      if (!queueRecords(kTlsApplicationData, data, n, io) || !flushRecords(io)) return false;
     }
   }
   return true;
@@ -156,7 +156,7 @@ bool TlsProtocol::sendWithoutWaiting(const uint8_t* data, size_t length, size_t&
   while (flushWhatFits(io)) {
     if (accepted == length) return true;
     const size_t n = std::min(length - accepted, kPerSend);
-    if (!queueRecords(kTlsApplicationData, data + accepted, n, io.log)) return false;
+    if (!queueRecords(kTlsApplicationData, data + accepted, n, io)) return false;
     accepted += n;
   }
   return false;

@@ -306,8 +306,12 @@ bool TlsProtocol::readCloseNotify(TlsIo& io, DataBuffer* unread) {
 // --- Sending --------------------------------------------------------------------------------------------------------
 
 // Protects the bytes and puts their records behind those that wait already.
-bool TlsProtocol::queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log) {
-  if (m_writeFailed) return refuse("An earlier TLS message could not be sent.", log);
+bool TlsProtocol::queueRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io) {
+  LogBase& log = io.log;
+  if (m_writeFailed) {
+    io.sp.m_connectionClosed = true;  // for this side: the peer could not make sense of what follows
+    return refuse("An earlier TLS message could not be sent.", log);
+  }
   const auto params = currentParams(true);
   if (contentType == kTlsApplicationData && !params->isActive())
     return refuse("No current output security params for sending application data.", log);
@@ -354,7 +358,7 @@ bool TlsProtocol::flushWhatFits(TlsIo& io) {
 bool TlsProtocol::sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io) {
   TlsIo patient = {io.endpoint, io.maxWait.atLeast(MaxWait::ms(3000)), io.sp, io.log};
   const TurnScope writing(m_writeTurn, io.maxWait, io.sp, io.log);
-  if (!writing || !queueRecords(contentType, data, length, io.log)) return false;
+  if (!writing || !queueRecords(contentType, data, length, io)) return false;
   const bool waits = m_holdingFlight && contentType != kTlsAlert;
   return waits || flushRecords(patient);
 }

@@ -311,7 +311,7 @@ class TlsProtocol : public TolvaneObject {
   bool processAlert(std::string_view content, TlsIncomingSummary& summary, TlsIo& io);
   bool processHandshakeRecord(std::string_view content, TlsIncomingSummary& summary, TlsIo& io);
   bool sendRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io);
-  bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, LogBase& log);
+  bool queueRecords(uint32_t contentType, const uint8_t* data, size_t length, TlsIo& io);
   bool flushRecords(TlsIo& io);
   bool flushWhatFits(TlsIo& io);
 
