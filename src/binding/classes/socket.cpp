@@ -109,7 +109,7 @@ struct JsSocket : Bind<ClsSocket> {
       method<&ClsSocket::SendBd>("SendBd"),
       method<&ClsSocket::SendByte>("SendByte"),
       method<&ClsSocket::SendBytes>("SendBytes"),
-      taskStatus<&ClsSocket::SendBytesENC>("SendBytesENC"),
+      method<&ClsSocket::SendBytesENC>("SendBytesENC"),
       method<&ClsSocket::SendCount>("SendCount"),
       method<&ClsSocket::SendInt16>("SendInt16"),
       method<&ClsSocket::SendInt32>("SendInt32"),

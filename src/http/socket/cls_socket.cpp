@@ -166,8 +166,11 @@ bool ClsSocket::ConvertToSsl(ProgressEvent* events) {
 
 bool ClsSocket::ConvertFromSsl(ProgressEvent* events) {
   SocketCall call(selected(), "ConvertFromSsl", events, &ClsSocket::m_receiveFailReason);
-  return call.done(call.takeReading() && call.takeWriting() && call.hasConnection() &&
-                   call.connection->ConvertFromTls(call.socket.m_maxReadIdle, call.sp, call.log));
+  if (!call.takeReading() || !call.takeWriting() || !call.hasConnection() ||
+      !call.connection->ConvertFromTls(call.socket.m_maxReadIdle, call.sp, call.log))
+    return call.done(false);
+  call.socket.setNegotiated("", "");
+  return call.done(true);
 }
 
 bool ClsSocket::TlsRenegotiate(ProgressEvent* events) {
@@ -270,7 +273,6 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
   copySettingsFrom(from);
   m_userData.copyFromX(from.m_userData);
   m_log.m_verboseLogging = from.m_log.m_verboseLogging;
-  m_lastMethodFailed = from.m_lastMethodFailed;
   m_connectFailReason = from.m_connectFailReason;
   m_receiveFailReason = from.m_receiveFailReason;
   m_sendFailReason = from.m_sendFailReason;
@@ -287,7 +289,6 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
 ClsCert* ClsSocket::newCert(const Ref<Certificate>& cert, LogBase& log) {
   ClsCert* const made = cert ? ClsCert::createFromCert(cert.get(), log) : nullptr;
   if (made) made->setSystemCerts(getSystemCerts());
-  m_lastMethodFailed = !made;
   return made;
 }
 

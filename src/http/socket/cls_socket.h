@@ -233,7 +233,7 @@ class ClsSocket : public _clsTls {
   /// another send is waiting; 0: it did not.
   int32_t get_SendFailReason() { return chosen(&ClsSocket::m_sendFailReason); }
   /// The opposite of `LastMethodSuccess`.
-  bool get_LastMethodFailed() { return chosen(&ClsSocket::m_lastMethodFailed); }
+  bool get_LastMethodFailed() { return !get_LastMethodSuccess(); }
   /// A number of its own for each object.
   int32_t get_ObjectId() { return chosen(&ClsSocket::m_objectId); }
   /// What `ReceiveByte`, `ReceiveInt16` and `ReceiveInt32` have received.
@@ -373,7 +373,7 @@ class ClsSocket : public _clsTls {
 
   const int32_t m_objectId;
   bool m_bigEndian = true, m_reuseAddr = true, m_keepAlive = true, m_ssl = false;
-  bool m_keepSessionLog = false, m_lastMethodFailed = false;
+  bool m_keepSessionLog = false;
   int32_t m_receivedInt = 0;
   MaxWait m_maxReadIdle = MaxWait::hours(), m_maxSendIdle = MaxWait::hours();
   int32_t m_sendPacketSize = 65535, m_receivePacketSize = 4096;

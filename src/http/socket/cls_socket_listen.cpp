@@ -93,8 +93,10 @@ void ClsSocket::passSettingsTo(ClsSocket& accepted) {
   accepted.m_sslProtocol = m_sslProtocol;
   // One that begins TLS later asks its client for a certificate, too.
   accepted.m_acceptableCaNames = m_acceptableCaNames;
-  if (!accepted.m_connection->isTls())
+  if (!accepted.m_connection->isTls()) {
     for (const std::string& name : m_acceptableCaNames) accepted.m_connection->addAcceptableClientCaDn(name);
+    return;
+  }
   XString version, suite;
   get_TlsVersion(version);
   get_TlsCipherSuite(suite);
@@ -107,7 +109,6 @@ bool ClsSocket::InitSslServer(ClsCert* cert) {
   const Ref<ClsSocket> chosen = selected();
   ClsSocket& self = *chosen;
   MethodFrame frame(self, "InitSslServer");
-  self.m_lastMethodFailed = true;
   if (!checkObjectArg(cert, frame.log)) return false;
   if (!cert->getCertificate()) return refuse("No certificate.", frame.log);
   frame.log.LogDataBool("bHasPrivKeyInMemory", cert->hasPrivateKey(frame.log));
@@ -124,7 +125,6 @@ bool ClsSocket::InitSslServer(ClsCert* cert) {
     self.m_connection->initTlsServer(chain);  // the next client gets it
   else
     self.ensureSocket2();
-  self.m_lastMethodFailed = false;
   return frame.done(true);
 }
 

@@ -44,8 +44,7 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
   const Ref<ClsSocket> self = selected();
   MethodFrame frame(*self, "BuildHttpGetRequest");
   UrlObject parts;
-  self->m_lastMethodFailed = !parts.loadUrl(url.view(), frame.log);
-  if (self->m_lastMethodFailed) return false;
+  if (!parts.loadUrl(url.view(), frame.log)) return false;
   StringBuffer path, host, text("GET ");
   parts.getPathWithQuery(path);
   UrlObject::appendHost(parts.m_host.view(), 0, 0, host);
@@ -177,11 +176,7 @@ void ClsSocket::get_SessionLog(XString& out) {
   out.setFromSbUtf8(text);
 }
 
-void ClsSocket::ClearSessionLog() {
-  const Ref<ClsSocket> self = selected();
-  self->write(self->m_lastMethodFailed, false);
-  self->m_sessionLog.clear();
-}
+void ClsSocket::ClearSessionLog() { selected()->m_sessionLog.clear(); }
 
 void ClsSocket::get_LastErrorText(XString& out) { selected()->_clsTls::get_LastErrorText(out); }
 void ClsSocket::get_LastErrorXml(XString& out) { selected()->_clsTls::get_LastErrorXml(out); }

@@ -5,7 +5,6 @@ namespace tolvane {
 SocketCall::SocketCall(const Ref<ClsSocket>& of, const char* method, ProgressEvent* events, Reason reason)
     : HeldSocket{of}, WaitingFrame(*of, method, events), socket(*of), connection(of->m_connection), m_reason(reason) {
   ++socket.m_numCalls;
-  socket.m_lastMethodFailed = false;
   if (m_reason) socket.*m_reason = ClsSocket::kNoFailure;
 }
 
@@ -50,7 +49,6 @@ int32_t SocketCall::reasonOfOutcome() const {
 }
 
 bool SocketCall::done(bool ok) {
-  socket.m_lastMethodFailed = !ok;
   // Another call may have told its own reason meanwhile.
   if (m_reason) socket.*m_reason = ok ? ClsSocket::kNoFailure : m_failure != 0 ? m_failure : reasonOfOutcome();
   if (ok)

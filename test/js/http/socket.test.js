@@ -70,6 +70,7 @@ test('a time-out, or a peer that goes, takes nothing away', async (t) => {
   assert.strictEqual(socket.ReceiveFailReason, 10);
   assert.strictEqual(must(socket, 'ReceiveString'), 'last line');
   assert.strictEqual(socket.ReceiveBytesN(-1).length, 0);
+  assert.deepStrictEqual([socket.SendBytesENC('00', 'hex'), socket.LastMethodSuccess], [false, false]);
 });
 
 test('what is there comes at once', async (t) => {
@@ -612,7 +613,7 @@ test('the session log, and small things', async (t) => {
 
   const other = new Socket();
   must(other, 'TakeConnection', socket);
-  assert.strictEqual(other.TakeConnection(socket), false);
+  assert.deepStrictEqual([other.TakeConnection(socket), other.LastMethodFailed], [false, true]);
   assert.match(other.LastErrorText, /No socket exists for taking/);
   assert.strictEqual(other.CheckWriteable(10), 1);
   assert.strictEqual(socket.CheckWriteable(10), -1);
