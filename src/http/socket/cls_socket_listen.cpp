@@ -1,4 +1,5 @@
 #include "core/string/text_view.h"
+#include "crypto/keys/public_key.h"
 #include "http/socket/socket_call.h"
 #include "pki/cert/cls_cert.h"
 
@@ -115,6 +116,9 @@ bool ClsSocket::InitSslServer(ClsCert* cert) {
 
   const auto chain = SharedCertChain::adopt(buildSslClientCertChain(*cert, *self.getSystemCerts(), frame.log));
   if (!chain) return refuse("Unable to build server certificate chain.", frame.log);
+  _qxPublicKey key;
+  if (!chain->getCertificate(0)->x509().loadPublicKey(key, frame.log) || !key.isRsa())
+    return refuse("A server's certificate must have an RSA key: with others every handshake would fail.", frame.log);
   frame.log.LogDataLong("serverCertChainLen", chain->get_NumCerts());
   self.m_serverChain = chain;
   LogNull noLog;

@@ -3,6 +3,7 @@
 #include "core/lists/hash_slots.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "crypto/curves/ecc_key.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
 #include "io/regular_file.h"
@@ -160,14 +161,20 @@ bool _clsTls::SetSslClientCertPfx(const XString& path, const XString& password) 
   });
 }
 
+// Others than these curves are not offered in a handshake, so the server would not take them.
+static bool isKeyForTls(const _qxPublicKey& key) {
+  const _qxEccKey* const ecc = key.getEccKey();
+  return ecc ? ecc->m_curve.m_name.equals("secp256r1") || ecc->m_curve.m_name.equals("secp384r1") : key.isRsa();
+}
+
 static ClsCertChain* chainWithKey(Certificate* cert, SystemCerts& known, LogBase& log) {
   if (!cert || !cert->hasPrivateKey()) {
     log.LogError(cert ? "The certificate has no private key." : "There is no certificate.");
     return nullptr;
   }
   _qxPublicKey key;
-  if (!cert->x509().loadPublicKey(key, log) || !key.isRsa()) {
-    log.LogError("For TLS the certificate must have an RSA key: with others every handshake would fail.");
+  if (!cert->x509().loadPublicKey(key, log) || !isKeyForTls(key)) {
+    log.LogError("For TLS the certificate must have a key of RSA, P-256 or P-384: with others handshakes would fail.");
     return nullptr;
   }
   return ClsCertChain::constructCertChain(*cert, known, false, log);

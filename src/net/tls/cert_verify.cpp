@@ -38,29 +38,48 @@ bool TlsProtocol::verifyServerKeyExchange(LogBase& log) {
 
 // --- CertificateVerify ----------------------------------------------------------------------------------------------
 
-bool TlsProtocol::sendCertificateVerify(const DataBuffer& privateKeyDer, TlsIo& io) {
+bool TlsProtocol::chooseClientSignature(TlsSignatureScheme& chosen, LogBase& log) const {
+  const Ref<Certificate> cert = m_clientCertChain ? m_clientCertChain->getCertificate(0) : Ref<Certificate>();
+  _qxPublicKey key;
+  if (!cert || !cert->x509().loadPublicKey(key, log)) return false;
+  const TlsCertificateRequest& request = *m_certificateRequest;
+  const uint8_t signature = key.isRsa() ? kTlsRsa : kTlsEcdsa;
+  const auto isTaken = [&](const TlsSignatureScheme& scheme) {
+    constexpr char kCurveKeys = 64;
+    if (scheme.signature != signature) return false;
+    if (m_minorVersion < 3) return key.isRsa() || request.m_keyTypes.find(kCurveKeys) != std::string::npos;
+    return std::ranges::any_of(request.m_signaturePairs, [&](const auto& pair) {
+      return pair.m_sigAlg == signature && pair.m_hashAlg == scheme.hash;
+    });
+  };
+  const auto* const best = std::ranges::find_if(kOfferedSignatures, isTaken);
+  if (best == std::end(kOfferedSignatures))
+    return refuse("The server takes no client certificate with a key of this kind, so it gets none.", log);
+  chosen = *best;
+  return true;
+}
+
+bool TlsProtocol::sendCertificateVerify(const DataBuffer& privateKeyDer, TlsSignatureScheme scheme, TlsIo& io) {
   LogBase& log = io.log;
   const LogContextExitor context(log, "sendCertificateVerify");
   if (log.m_verboseLogging) log.LogInfo("Sending ClientCertVerify message...");
-  if (privateKeyDer.isEmpty()) return refuse("No private key was provided for the client certificate.", log);
-  if (!m_serverHello) return refuse("No ServerHello available for sending ClientCertVerify", log);
-  DataBuffer hash, signature;
-  int hashId;
-  if (!calcCertVerify(true, hash, hashId, log)) return refuse("Failed to calculate the cert verify hash.", log);
   _qxPublicKey key;
-  if (!key.loadAnyDer(privateKeyDer, log) || !key.isRsa() || !key.isPrivateKey())
-    return refuse("Invalid RSA DER private key.", log);
-  if (!m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log))
+  if (!key.loadAnyDer(privateKeyDer, log) || !key.isPrivateKey() || key.isRsa() != (scheme.signature == kTlsRsa))
+    return refuse("The private key does not belong to the client certificate.", log);
+  if (key.isRsa() && !m_settings->checkRsaKeySize(key.getRsaKey()->getModulusBitLen(), log))
     return refuse("RSA key size verification failure.", log);
-  if (!signHandshakeHash(hash, hashId, *key.getRsaKey(), signature, log)) return refuse("Failed to RSA sign.", log);
+  const bool isTls12 = m_minorVersion >= 3;
+  const int hashId = isTls12 ? hashIdOf(scheme.hash) : int{kHashSslHandshake};
+  DataBuffer hash, signature;
+  if (!calcCertVerify(true, hashId, hash, log)) return refuse("Failed to calculate the cert verify hash.", log);
+  if (!signHandshakeHash(hash, hashId, key, signature, log)) return refuse("Failed to sign.", log);
   if (log.m_verboseLogging) log.LogDataUint32("signatureSize", signature.getSize());
 
-  const bool isTls12 = m_minorVersion >= 3;
   DataBuffer message;
   message.appendUint32_be(kTlsCertificateVerify << 24 | ((isTls12 ? 4 : 2) + signature.getSize()));
   if (isTls12) {
-    message.appendChar(hashId == kHashSha256 ? kTlsSha256 : kTlsSha1);
-    message.appendChar(kTlsRsa);
+    message.appendChar(scheme.hash);
+    message.appendChar(scheme.signature);
   }
   message.appendUint16_be(uint16_t(signature.getSize()));
   message.appendDb(signature);
@@ -73,17 +92,16 @@ bool TlsProtocol::svrProcessCertificateVerify(TlsIo& io) {
   const auto fail = [&](const char* why, uint32_t alert) { return failHandshake(why, alert, kFailTlsCertVerify, io); };
   const Ref<TlsCertificateVerify> message = takeMessage<TlsCertificateVerify>();
   if (!message) return fail("Expected CertifificateVerify, but did not receive it..", kAlertUnexpectedMessage);
-  int hashId = 0;
+  int hashId = kHashSslHandshake;
   if (m_minorVersion >= 3) {
-    if (message->m_hashAlg == kTlsSha1) hashId = kHashSha1;
-    if (message->m_hashAlg == kTlsSha256) hashId = kHashSha256;
-    if (!hashId || message->m_sigAlg != kTlsRsa) {
+    hashId = hashIdOf(message->m_hashAlg);
+    if ((hashId != kHashSha1 && hashId != kHashSha256) || message->m_sigAlg != kTlsRsa) {
       log.LogDataUint32("unsupportedHashAlg", message->m_hashAlg);
       return fail(nullptr, kAlertUnexpectedMessage);
     }
   }
   DataBuffer hash;
-  if (!calcCertVerify(false, hash, hashId, log))
+  if (!calcCertVerify(false, hashId, hash, log))
     return fail("Failed to calculate the certificate verify message.", kAlertUnexpectedMessage);
   if (!m_clientCertificates || m_clientCertificates->m_certs.empty())
     return fail("Unable to check CertificateVerify message: did not receive client certificate.",

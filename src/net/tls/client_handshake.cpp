@@ -7,6 +7,7 @@
 #include "core/string/text_view.h"
 #include "net/connection/cls_tls.h"
 #include "net/socket/tolvane_socket.h"
+#include "net/tls/handshake_signatures.h"
 #include "net/tls/tls_protocol.h"
 #include "platform/ip_address.h"
 #include "text/host_name.h"
@@ -252,7 +253,8 @@ bool TlsProtocol::takeServerFlight(TlsIo& io) {
 bool TlsProtocol::sendClientFlight(TlsIo& io) {
   LogBase& log = io.log;
   holdFlight();
-  const bool hasCert = m_clientCertChain && m_clientCertChain->get_NumCerts() > 0;
+  TlsSignatureScheme scheme;
+  const bool hasCert = m_certificateRequest && chooseClientSignature(scheme, log);
   if (m_certificateRequest) {
     if (log.m_verboseLogging)
       log.LogInfo(hasCert ? "Sending client-side certificate(s)..." : "Sending 0-length certificate (this is normal).");
@@ -269,12 +271,12 @@ bool TlsProtocol::sendClientFlight(TlsIo& io) {
     return failHandshakeIo("Failed to send ClientKeyExchange", kFailTlsSendKeyExchange, io);
   m_transcriptLenAfterKeyExchange = m_handshakeMessages.getSize();
   if (!computeMasterSecret(log)) return failHandshake(nullptr, kAlertInternalError, kFailTlsInternal, io);
-  if (m_certificateRequest && hasCert) {
+  if (hasCert) {
     SecretBytes privateKey;
     if (!m_clientCertChain->getPrivateKey(0, privateKey, log) || privateKey.isEmpty())
       return failHandshake("Failed to get certificate's private key for sending the CertificateVerify",
                            kAlertInternalError, kFailTlsClientKey, io);
-    if (!sendCertificateVerify(privateKey, io))
+    if (!sendCertificateVerify(privateKey, scheme, io))
       return failHandshakeIo("Failed to send client certificate verify message.", kFailTlsSendCertVerify, io);
   }
   if (!sendChangeCipherSpec(io))

@@ -300,7 +300,7 @@ static bool signServerKeyExchange(TlsProtocol& tls, LogBase& log) {
   DataBuffer hash;
   int hashId;
   return tls.composeVerifyData(kTlsRsa, hash, hashId, log) &&
-         signHandshakeHash(hash, hashId, *key.getRsaKey(), message.m_signature, log);
+         signHandshakeHash(hash, hashId, key, message.m_signature, log);
 }
 
 static bool addServerDheEx(TlsProtocol& tls, LogBase& log) {

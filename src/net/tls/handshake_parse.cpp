@@ -290,6 +290,7 @@ Ref<TlsHandshakeMessage> processCertificateRequest(std::string_view body, bool i
   Fields fields(body);
   std::string_view types, pairs, names, name;
   if (!fields.readCounted(1, types)) return tooShort(1);
+  message->m_keyTypes = types;
   if (fields.left() < 2) return tooShort(22);
   if (isTls12) {
     if (!fields.readCounted(2, pairs) || fields.atEnd()) return tooShort(23);

@@ -1,15 +1,32 @@
 #include "net/tls/handshake_signatures.h"
 
+#include <iterator>
+
 #include "core/log/refuse.h"
 #include "crypto/hash/hash_registry.h"
 #include "crypto/keys/public_key.h"
+#include "crypto/random/prng.h"
 #include "crypto/rsa/rsa.h"
 
 namespace tolvane {
 
-bool signHandshakeHash(const DataBuffer& hash, int hashId, const rsa_key& key, DataBuffer& signature, LogBase& log) {
-  return hashId == kHashSslHandshake ? Rsa2::signSslSig(hash.getData(), hash.getSize(), key, signature, log)
-                                     : Rsa2::padAndSignHash(hash.getData(), hash.getSize(), Rsa2::kPkcs1, hashId, key,
+int hashIdOf(uint32_t tlsHashCode) {
+  constexpr int ids[] = {0, 0, kHashSha1, 0, kHashSha256, kHashSha384, kHashSha512};
+  return tlsHashCode < std::size(ids) ? ids[tlsHashCode] : 0;
+}
+
+bool signHandshakeHash(const DataBuffer& hash, int hashId, const _qxPublicKey& key, DataBuffer& signature,
+                       LogBase& log) {
+  if (const _qxEccKey* const ecc = key.getEccKey()) {
+    constexpr uint32_t kSha1Size = 20;  // before TLS 1.2 it stands behind the MD5, and is signed alone
+    const uint32_t before = hashId == kHashSslHandshake ? hash.getSize() - kSha1Size : 0;
+    _qxPrngR250 random;
+    return ecc->eccSignHash(hash.getData() + before, hash.getSize() - before, random, true, signature, log);
+  }
+  const rsa_key* const rsa = key.getRsaKey();
+  if (!rsa) return refuse("This key can't sign.", log);
+  return hashId == kHashSslHandshake ? Rsa2::signSslSig(hash.getData(), hash.getSize(), *rsa, signature, log)
+                                     : Rsa2::padAndSignHash(hash.getData(), hash.getSize(), Rsa2::kPkcs1, hashId, *rsa,
                                                             Rsa2::kPrivateKey, signature, log);
 }
 

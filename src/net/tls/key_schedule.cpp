@@ -9,6 +9,7 @@
 #include "crypto/hash/hash_registry.h"
 #include "crypto/hash/hmac.h"
 #include "crypto/random/random.h"
+#include "net/tls/handshake_signatures.h"
 #include "net/tls/tls_protocol.h"
 
 namespace tolvane {
@@ -210,40 +211,15 @@ bool TlsProtocol::buildFinished(bool asClient, TlsIo& io) {
   return calc_finished(true, asClient, finished->m_verifyData, io);
 }
 
-// The hash with which a client signs: SHA-256 where the server takes it, else SHA-1.
-static int chooseSignatureHash(const TlsCertificateRequest& request) {
-  constexpr uint8_t rsa = 1, sha1 = 2, sha256 = 4;
-  const auto accepts = [&](uint8_t hash) {
-    return std::ranges::any_of(request.m_signaturePairs,
-                               [=](const auto& pair) { return pair.m_sigAlg == rsa && pair.m_hashAlg == hash; });
-  };
-  return accepts(sha256) ? int{kHashSha256} : accepts(sha1) ? int{kHashSha1} : 0;
-}
-
-bool TlsProtocol::calcCertVerify(bool forSending, DataBuffer& hash, int& hashId, LogBase& log) const {
+bool TlsProtocol::calcCertVerify(bool forSending, int hashId, DataBuffer& hash, LogBase& log) const {
   hash.clear();
   std::string_view transcript = m_handshakeMessages.view();
   if (!forSending) transcript = transcript.substr(0, m_transcriptLenAtCertVerify);
   if (transcript.empty()) return refuse("No handshake data for CertificateVerify hash.", log);
-  if (m_minorVersion < 3) {
-    hashId = kHashSslHandshake;
-    if (m_minorVersion == 0)
-      ssl3TranscriptMac(m_masterSecret.view(), transcript, {}, hash);
-    else
-      appendDigest(hashId, transcript, hash);
-    return true;
-  }
-  if (forSending) {
-    if (!m_certificateRequest)
-      return refuse("Cannot choose signature and hash algorithm; no server cert request message.", log);
-    hashId = chooseSignatureHash(*m_certificateRequest);
-    if (!hashId)
-      return refuse(
-          "Failed to choose signature and hash algorithm for client cert verify -- no supported algorithms available.",
-          log);
-  }
-  if (hashId != kHashSha1 && hashId != kHashSha256) return refuse("Unsupported hash algorithm chosen", log);
-  appendDigest(hashId, transcript, hash);
+  if (m_minorVersion == 0)
+    ssl3TranscriptMac(m_masterSecret.view(), transcript, {}, hash);
+  else
+    appendDigest(hashId, transcript, hash);
   return true;
 }
 
@@ -254,9 +230,8 @@ bool TlsProtocol::composeVerifyData(uint32_t sigAlg, DataBuffer& hash, int& hash
   constexpr uint32_t rsa = 1;
   hashId = sigAlg == rsa ? int{kHashSslHandshake} : int{kHashSha1};
   if (m_minorVersion >= 3) {
-    constexpr int hashes[] = {0, 0, kHashSha1, 0, kHashSha256, kHashSha384, kHashSha512};
     const uint32_t code = m_serverKeyExchange->m_hashAlg;
-    hashId = code < std::size(hashes) ? hashes[code] : 0;
+    hashId = hashIdOf(code);
     if (!hashId) {
       log.LogDataUint32("sigAlg", sigAlg);
       return refuse("Unsupported server key exchange hash algorithm", "serverKeyExchangeHashAlg", code, log);

@@ -115,6 +115,7 @@ class TlsCertificateRequest : public TlsHandshakeMessage {
     uint8_t m_hashAlg, m_sigAlg;
   };
   std::vector<SignaturePair> m_signaturePairs;  // in TLS 1.2
+  std::string m_keyTypes;                       // a number for each kind of key that is taken
   _qxStringTable m_caDns;
 };
 

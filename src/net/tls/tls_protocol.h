@@ -40,6 +40,7 @@ class TolvaneDh;
 class _clsTls;
 class _qxEccKey;
 class _qxPublicKey;
+struct TlsSignatureScheme;
 
 enum TlsAlertDescription : uint32_t {
   kAlertCloseNotify = 0,
@@ -180,8 +181,8 @@ class TlsProtocol : public TolvaneObject {
   // The verify data of the client's or the server's Finished, over the transcript up to now or up to the peer's.
   bool calc_finished(bool wholeTranscript, bool ofClient, DataBuffer& out, TlsIo& io);
   bool buildFinished(bool asClient, TlsIo& io);
-  // The hash that a CertificateVerify signs, and its HashId: an input when a received one is checked.
-  bool calcCertVerify(bool forSending, DataBuffer& hash, int& hashId, LogBase& log) const;
+  // What a CertificateVerify signs. Before TLS 1.2 the hash is kHashSslHandshake.
+  bool calcCertVerify(bool forSending, int hashId, DataBuffer& hash, LogBase& log) const;
   // The hash that a ServerKeyExchange signs. Signature algorithms as in TLS 1.2.
   bool composeVerifyData(uint32_t sigAlg, DataBuffer& hash, int& hashId, LogBase& log) const;
 
@@ -223,7 +224,9 @@ class TlsProtocol : public TolvaneObject {
 
   // --- cert_verify
 
-  bool sendCertificateVerify(const DataBuffer& privateKeyDer, TlsIo& io);
+  // How the client can prove that it has the key of its certificate. False when the server takes no such proof.
+  bool chooseClientSignature(TlsSignatureScheme& chosen, LogBase& log) const;
+  bool sendCertificateVerify(const DataBuffer& privateKeyDer, TlsSignatureScheme scheme, TlsIo& io);
   bool svrProcessCertificateVerify(TlsIo& io);
 
   // --- peer_certs

@@ -356,12 +356,46 @@ test('the certificate of a server outlives ports, and can be renewed while it se
     }
     must(server, 'Close', 10);
   }
-  run('openssl', ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:P-256', '-nodes', '-subj', '/CN=x', '-keyout', dir('ec.key'), '-out', dir('ec.pem')]);
-  const curve = new Cert();
-  must(curve, 'LoadFromFile', dir('ec.pem'));
-  must(curve, 'SetPrivateKeyPem', fs.readFileSync(dir('ec.key'), 'latin1'));
-  assert.deepStrictEqual([server.InitSslServer(curve), server.SetSslClientCert(curve)], [false, false]);
+  const curve = new Cert(), pem = newCert('P-256');
+  must(curve, 'LoadPem', pem);
+  must(curve, 'SetPrivateKeyPem', pem);
+  assert.strictEqual(server.InitSslServer(curve), false);
   assert.match(server.LastErrorText, /must have an RSA key/);
+});
+
+// A new certificate for itself, with its key. Its name is that of the curve, or "RSA".
+function newCert(name) {
+  const key = name === 'RSA' ? ['rsa:2048'] : ['ec', '-pkeyopt', `ec_paramgen_curve:${name}`];
+  return `${run('openssl', ['req', '-x509', '-newkey', ...key, '-nodes', '-subj', `/CN=${name}`, '-keyout', '-'])}`;
+}
+
+test('clients prove themselves with keys of all kinds that the server takes', async (t) => {
+  const certs = ['RSA', 'P-256', 'P-384'].map((name) => [name, newCert(name)]);
+  for (const [seen, ...options] of [
+    [['RSA SHA256', 'P-256 SHA256', 'P-384 SHA256'], '-tls1_2'],
+    [['RSA MD5-SHA1', 'P-256 SHA1', 'P-384 SHA1'], '-tls1_1', '-cipher', 'ALL:@SECLEVEL=0'],
+    [['RSA SHA512', 'P-256 SHA384', 'P-384 SHA384'], '-tls1_2', '-client_sigalgs', 'ECDSA+SHA384:RSA+SHA512'],
+    [['RSA SHA256', undefined, undefined], '-tls1_2', '-client_sigalgs', 'RSA+SHA256'],
+  ]) {
+    const port = freePort();
+    await serve(t, ['openssl', 's_server', '-accept', `127.0.0.1:${port}`, '-cert', dataFile('pki/signers/rsa.pem'),
+      '-key', dataFile('pki/signers/rsa.key'), ...options, '-Verify', '1', '-www', '-quiet'], { port });
+    for (const [i, [, cert]] of certs.entries()) {
+      const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000 });
+      must(socket, 'SetSslClientCertPem', cert, '');
+      if (seen[i] === undefined) {
+        assert.strictEqual(socket.Connect('127.0.0.1', port, true, 5000), false);
+        assert.match(socket.LastErrorText, /takes no client certificate with a key of this kind/);
+        continue;
+      }
+      must(socket, 'Connect', '127.0.0.1', port, true, 5000);
+      must(socket, 'SendString', 'GET / HTTP/1.0\r\n\r\n');
+      const page = must(socket, 'ReceiveUntilMatch', '</pre>');
+      assert.strictEqual(`${page.match(/Subject: .*CN ?= ?(.*)/)[1]} ${page.match(/Peer signing digest: (.*)/)[1]}`, seen[i]);
+      must(socket, 'Close', 100);
+    }
+  }
+  assert.strictEqual(new Socket().SetSslClientCertPem(newCert('P-521'), ''), false);
 });
 
 test('a part of a record is nothing to read, and a silent peer holds nobody up', async (t) => {
