@@ -272,6 +272,7 @@ class ClsRest : public _clsTls {
     std::string hash;  // of the body, for the signature of Amazon
     uint64_t bodySize = 0;
     bool sendsForm = false;                                  // the query parameters are the body
+    std::string_view ownForm;                                // the body, when it is one that a script has written
     MimeHeader::HttpSkip skip = {.transferEncoding = true};  // fields that are not for this request
   };
   // Where the token for the Authorization field comes from.

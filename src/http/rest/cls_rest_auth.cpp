@@ -64,8 +64,10 @@ void appendQueryParams(const _qxParamSet& params, StringBuffer& path) {
 
 // ---- OAuth 1.0a ----
 
-// What is signed beside the parameters of OAuth: those of the script and those in the path, as often as they occur.
-static void addSignedParams(const MimeHeader& header, const _qxParamSet& own, string_view query, OAuth1Params& oauth) {
+// What is signed beside the parameters of OAuth: those of the script, and those in the path and in a form that it has
+// written itself, as often as they occur.
+static void addSignedParams(const MimeHeader& header, const _qxParamSet* own,
+                            std::initializer_list<string_view> written, OAuth1Params& oauth) {
   StringBuffer charset;
   header.getFieldAttribute("Content-Type", "charset", charset);
   charset.trimWhitespace();
@@ -79,19 +81,21 @@ static void addSignedParams(const MimeHeader& header, const _qxParamSet& own, st
     }
     oauth.m_extraParams.emplace_back(name.view(), value.view());
   };
-  for (int i = 0; i < own.getNumParams(); ++i) {
+  for (int i = 0; own && i < own->getNumParams(); ++i) {
     StringBuffer name, value;
-    own.getParamByIndex(i, name, value);
+    own->getParamByIndex(i, name, value);
     add(name, value);
   }
-  while (!query.empty()) {
-    const string_view pair = query.substr(0, query.find('&'));
-    query.remove_prefix(std::min(pair.size() + 1, query.size()));
-    const size_t equals = std::min(pair.find('='), pair.size());
-    StringBuffer name(pair.substr(0, equals)), value(pair.substr(std::min(equals + 1, pair.size())));
-    ContentCoding::urlDecodeSb(name);
-    ContentCoding::urlDecodeSb(value);
-    add(name, value);
+  for (string_view pairs : written) {
+    while (!pairs.empty()) {
+      const string_view pair = pairs.substr(0, pairs.find('&'));
+      pairs.remove_prefix(std::min(pair.size() + 1, pairs.size()));
+      const size_t equals = std::min(pair.find('='), pair.size());
+      StringBuffer name(pair.substr(0, equals)), value(pair.substr(std::min(equals + 1, pair.size())));
+      ContentCoding::urlDecodeSb(name);
+      ContentCoding::urlDecodeSb(value);
+      add(name, value);
+    }
   }
 }
 
@@ -115,7 +119,9 @@ bool ClsRest::addAuthOAuth1(string_view verb, string_view path, Head& head, LogB
   head.params.getParamValue("oauth_callback", params.m_callback);
   head.params.getParamValue("oauth_verifier", params.m_verifier);
   params.m_extraParams.clear();
-  addSignedParams(head.fields, head.params, path.substr(std::min(mark + 1, path.size())), params);
+  const bool sendsParams = head.ownForm.empty() || m_login.isInQuery;  // as buildHead has it
+  addSignedParams(head.fields, sendsParams ? &head.params : nullptr,
+                  {path.substr(std::min(mark + 1, path.size())), head.ownForm}, params);
   if (!oauth.generate(log)) return false;
 
   struct Param {

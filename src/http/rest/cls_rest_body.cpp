@@ -268,6 +268,8 @@ bool ClsRest::sendReqBody(string_view verb, const XString& path, const DataBuffe
   head.skip.contentEncoding = form == Form::Rendered;
   head.skip.contentTransferEncoding = form == Form::Rendered || m_login.aws;
   head.hash = awsBodyHash(&encoded);
+  if (findNoCase(fields.valueOf("Content-Type"), "application/x-www-form-urlencoded") != string_view::npos)
+    head.ownForm = body.view();
   head.fields.replaceField("Content-Length", std::to_string(encoded.getSize()).c_str(), log);
   if (const string_view type = fields.valueOf("Content-Type");
       log.m_verboseLogging && (findNoCase(type, "json") != type.npos || findNoCase(type, "xml") != type.npos)) {

@@ -70,13 +70,16 @@ test('requests to Amazon, as aws4 signs them', () => {
 
 test('OAuth 1.0a in the header, in the query and in a form', () => {
   const consumer = { key: 'ck', secret: 'cs' }, token = { key: 'tk', secret: 'ts' };
-  for (const [inQuery, kind] of [[false, 'NoBody'], [true, 'NoBody'], [false, 'FormUrlEncoded'], [true, 'FormUrlEncoded']]) {
+  for (const [inQuery, kind, ...ownForm] of [
+    [false, 'NoBody'], [true, 'NoBody'], [false, 'FormUrlEncoded'], [true, 'FormUrlEncoded'], [false, 'String', 'status=a+b%26c=%C3%BC'],
+  ]) {
     const rest = make('Rest', { DebugMode: true });
+    if (ownForm.length) rest.AddHeader('Content-Type', 'application/x-www-form-urlencoded');
     rest.Connect('api.test', 1, true, false); // nobody is there, but the host counts
     must(rest, 'SetAuthOAuth1', make('OAuth1', { ConsumerKey: 'ck', ConsumerSecret: 'cs', Token: 'tk', TokenSecret: 'ts', SignatureMethod: 'HMAC-SHA1', OauthVersion: '1.0' }), inQuery);
     for (let i = 0; i < 2; ++i) { // the second one signs anew
       rest.AddQueryParam('status', 'a b&c=ü');
-      must(rest, `FullRequest${kind}`, 'POST', '/1/update?x=y z');
+      must(rest, `FullRequest${kind}`, 'POST', '/1/update?x=y z', ...ownForm);
       const sent = new tolvane.BinData();
       rest.GetLastDebugRequest(sent);
       const [head, body] = sent.GetString('utf-8').split('\r\n\r\n');
