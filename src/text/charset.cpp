@@ -57,6 +57,7 @@ std::string normalised(std::string_view text) {
     if (const size_t at = name.find(mark); at != std::string::npos) name.erase(at, mark.size());
   }
   std::erase_if(name, [](char c) { return c == '"' || c == '\''; });
+  if (name.starts_with("iso8859")) name.insert(name.begin() + 3, '-');  // so Java once wrote it
   return name;
 }
 

@@ -57,7 +57,7 @@ bool DataBuffer::convertXmlToUtf8(LogBase& log) {
     return true;
   }
   if (beginsWith("\xFF\xFE", 2) || beginsWith("\xFE\xFF", 2)) {
-    toUtf8From(m_data[0] == 0xFF ? CodePage::utf16le : CodePage::utf16be, log);
+    toUtf8From(uint32_t(detectObviousCodePage()), log);
     return true;
   }
   if (memchr(m_data, 0, m_size < 200 ? m_size : 200)) {
