@@ -9537,7 +9537,7 @@ export class Xml extends LoggingObject {
   GetRoot2(): void;
   /** Another object on this element. */
   GetSelf(): Xml | null;
-  /** The element as XML, with all that is in it. */
+  /** The element as XML, with all that is in it, but without the namespaces that are declared around it. */
   GetXml(): string | null;
   /** Appends the element to a `BinData`, as XML. */
   GetXmlBd(out: BinData): boolean;

@@ -126,7 +126,7 @@ class ClsXml : public ClsBase {
   bool LoadXmlFile(const XString& path);
   /// Reads an XML file. `autoTrim` cuts off white space around contents.
   bool LoadXmlFile2(const XString& path, bool autoTrim);
-  /// The element as XML, with all that is in it.
+  /// The element as XML, with all that is in it, but without the namespaces that are declared around it.
   bool GetXml(XString& out);
   /// Appends the element to a `StringBuilder`, as XML.
   bool GetXmlSb(ClsStringBuilder* out);

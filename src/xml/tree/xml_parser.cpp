@@ -186,12 +186,16 @@ class XmlParser {
     }
   }
 
-  // Comments are cut out, so that a text reads the same with and without them.
+  // Comments and instructions are cut out, so that a text reads the same with and without them.
   std::span<char> readRun() {
     char* const begin = m_at;
     char* end = m_at = find(m_at, '<');
-    while (*m_at && beginsWith(m_at + 1, kCommentStart)) {
-      char* piece = skipPast(m_at + 1 + kCommentStart.size(), "-->");
+    while (*m_at && (m_at[1] == '?' || beginsWith(m_at + 1, kCommentStart))) {
+      if (*++m_at == '?')
+        readInstruction();
+      else
+        m_at = skipPast(m_at + kCommentStart.size(), "-->");
+      char* const piece = m_at;
       m_at = find(piece, '<');
       end = std::copy(piece, m_at, end);
     }

@@ -34,6 +34,7 @@ test('what is read is written back in its normal form', () => {
     ['< a$b><b></c><d/></x><e/>', '<ab><b/><d/></ab>'],
     ['<a> x <b/> y &#233;</a>', '<a>x y &#233;<b/></a>'],
     ['<a>12<!-- - -->34 <!---->5</a>', '<a>1234 5</a>'],
+    ['<a>12<?p x?>3<!-- - -->4</a>', '<?p x?>\r\n<a>1234</a>'],
     ['<a> <b> x </b> <c> </c> </a>', '<a><b> x </b><c> </c></a>', false],
     ['<a>x &lt; <![CDATA[<y>]]> <![CDATA[]]]>&#65;&amp; </a>', '<a><![CDATA[x < <y> ]A&]]></a>'],
     ['<a><?p x><evil/>?>t</a>', '<?p x><evil/>?>\r\n<a>t</a>'],
@@ -135,6 +136,8 @@ test('files and bytes come in the declared encoding', () => {
     assert.deepStrictEqual([read.Encoding, read.GetXml()], [charset, '<a b="ü">é</a>']);
     assert.deepStrictEqual([fromBytes.Content, fromBytes.GetAttrValue('b')], ['é', 'ü']);
   }
+  fs.writeFileSync(dir('marked.xml'), Uint32Array.from('\uFEFF<a>é</a>', (letter) => letter.charCodeAt(0)));
+  equal(load(dir('marked.xml')).Content, 'é');
 });
 
 test('only letters that the charset lacks become references', () => {
