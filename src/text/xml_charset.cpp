@@ -44,7 +44,8 @@ size_t XmlLetters::plainSize(std::string_view utf8) {
       const auto [letter, isNew] = m_isPlain.try_emplace(c);
       DataBuffer bytes;
       LogNull quiet;
-      if (isNew) letter->second = encodeXml(utf8.substr(at, size), m_charset, false, bytes, quiet);
+      // Behind another one, since U+FEFF in front would be a byte-order mark.
+      if (isNew) letter->second = encodeXml(" " + std::string(p, p + size), m_charset, false, bytes, quiet);
       if (!letter->second) return at;
     }
     p += size;

@@ -141,10 +141,10 @@ test('files and bytes come in the declared encoding', () => {
 });
 
 test('only letters that the charset lacks become references', () => {
-  const xml = load('<a b="Größe 5 €"><n>Müller</n><n>5 €</n><n><![CDATA[ü &]]></n><n><![CDATA[€ &]]></n></a>');
+  const xml = load('<a b="Größe\uFEFF 5 €"><n>Müller</n><n>5 €</n><n><![CDATA[ü &]]></n><n><![CDATA[€ &]]></n></a>');
   for (const [charset, written] of [
-    ['iso-8859-1', '<a b="Größe 5 &#8364;"><n>Müller</n><n>5 &#8364;</n><n><![CDATA[ü &]]></n><n>&#8364; &amp;</n></a>'],
-    ['us-ascii', '<a b="Gr&#246;&#223;e 5 &#8364;"><n>M&#252;ller</n><n>5 &#8364;</n><n>&#252; &amp;</n><n>&#8364; &amp;</n></a>'],
+    ['iso-8859-1', '<a b="Größe&#65279; 5 &#8364;"><n>Müller</n><n>5 &#8364;</n><n><![CDATA[ü &]]></n><n>&#8364; &amp;</n></a>'],
+    ['us-ascii', '<a b="Gr&#246;&#223;e&#65279; 5 &#8364;"><n>M&#252;ller</n><n>5 &#8364;</n><n>&#252; &amp;</n><n>&#8364; &amp;</n></a>'],
   ]) {
     Object.assign(xml, { Encoding: charset, EmitXmlDecl: true });
     must(xml, 'SaveXml', dir('saved.xml'));
