@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/log/log_base.h"
+#include "crypto/hash/hash_registry.h"
 #include "net/tls/tls_endpoint.h"
 #include "net/tls/tls_protocol.h"
 
@@ -79,8 +80,7 @@ TEST(KeySchedule, EachVersionHasItsFormulas) {
     ASSERT_TRUE(tls.calc_finished(false, false, bytes, io));
     EXPECT_EQ(v.serverFinished, hexOf(bytes));
     if (!v.certVerify) continue;
-    int hashId = 7;
-    ASSERT_TRUE(tls.calcCertVerify(false, bytes, hashId, log));
+    ASSERT_TRUE(tls.calcCertVerify(false, v.minorVersion < 3 ? int{kHashSslHandshake} : int{kHashSha256}, bytes, log));
     EXPECT_EQ(v.certVerify, hexOf(bytes));
   }
 }
