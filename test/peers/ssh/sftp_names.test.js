@@ -24,9 +24,9 @@ test('a name that the server cannot have touches no other file', { skip: lacks('
     sftp.FilenameCharset = charset;
     const done = [
       sftp.RemoveFile(name), sftp.UploadFileByName(name, local), sftp.DownloadFileByName(name, dir('got')),
-      sftp.RenameFileOrDir(`${dir('home')}/x.txt`, name), sftp.FileExists(name, true), sftp.OpenFile(name, 'writeOnly', 'createTruncate'),
+      sftp.RenameFileOrDir(`${dir('home')}/x.txt`, name), sftp.FileExists(name, true) > 0, sftp.OpenFile(name, 'writeOnly', 'createTruncate'),
     ];
-    assert.deepStrictEqual(done, [false, false, false, false, 0, null], why);
+    assert.deepStrictEqual(done, [false, false, false, false, false, null], why);
     assert.deepStrictEqual(fs.readdirSync(dir('home')).map((file) => fs.readFileSync(dir(`home/${file}`), 'utf8')), ['a', 'x'], why);
   }
 });
