@@ -135,10 +135,7 @@ struct Decoder {
     rest = header.marked ? content : rest.substr(header.length);
 
     const auto isPiece = [](const AsnItem& child) { return child.is(AsnTag::OctetString) && !child.constructed; };
-    if (AsnTag(item.tag) == AsnTag::OctetString && std::ranges::all_of(item.children, isPiece)) {
-      item.tagClass = AsnClass::Universal;
-      item.constructed = false;
-    }
+    if (item.is(AsnTag::OctetString) && std::ranges::all_of(item.children, isPiece)) item.constructed = false;
     return true;
   }
 

@@ -1,5 +1,6 @@
 #include "pki/asn1/cls_asn.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/classes/cls_bin_data.h"
@@ -152,8 +153,11 @@ bool ClsAsn::appendDecoded(const char* method, const XString& encoded, const XSt
 
 bool ClsAsn::AppendBigInt(const XString& encoded, const XString& encoding) {
   return appendDecoded("AppendBigInt", encoded, encoding, [](const DataBuffer& bytes, LogBase& log) {
-    return bytes.isEmpty() ? unusable("numBytes", "0", log)
-                           : Asn1::newUnsignedInteger(bytes.getData(), bytes.getSize());
+    if (bytes.isEmpty()) return unusable("numBytes", "0", log);
+    // Numbers of a fixed length, such as those of a signature, may begin with zeros, which DER does not allow.
+    const std::string_view all = bytes.view();
+    const std::string_view number = all.substr(std::min(all.find_first_not_of('\0'), all.size() - 1));
+    return Asn1::newUnsignedInteger(number.data(), number.size());
   });
 }
 

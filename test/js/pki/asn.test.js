@@ -13,7 +13,7 @@ function loaded(hex) {
 test('each kind of value is appended', () => {
   for (const [hex, method, ...args] of [
     ['0202FF7F', 'AppendInt', -129],
-    ['020200FF', 'AppendBigInt', 'ff', 'hex'],
+    ...[['020200FF', 'ff'], ['0202017F', '0000017f'], ['020100', '0000']].map(([hex, number]) => [hex, 'AppendBigInt', number, 'hex']),
     ['0303000102', 'AppendBits', 'AQI=', 'base64'],
     ['0101FF', 'AppendBool', true],
     ['0500', 'AppendNull'],
@@ -95,6 +95,7 @@ test('the XML form goes both ways', () => {
     ['02050102030405', '<int>0102030405</int>'],
     ['0C03610062', '<universal tag="12" constructed="0">YQBi\r\n</universal>'],
     ['A00480024142', '<contextSpecific tag="0" constructed="1"><contextSpecific tag="0" constructed="0">QUI=\r\n</contextSpecific></contextSpecific>'],
+    ['A403040105', '<contextSpecific tag="4" constructed="1"><octets>BQ==</octets></contextSpecific>'],
     ['28020500', '<universal tag="8" constructed="1"><null /></universal>'],
     ['310706022A03410100', '<set><oid>1.2.3</oid><application tag="1" constructed="0">AA==\r\n</application></set>'],
   ]) {
