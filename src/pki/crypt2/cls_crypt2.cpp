@@ -160,7 +160,13 @@ void ClsCrypt2::put_OaepHash(const XString& name) { m_oaepHashId = hashIdFromExa
 void ClsCrypt2::get_OaepMgfHash(XString& out) const { nameOf(hashAlgorithmName, m_oaepMgfHashId.load(), out); }
 void ClsCrypt2::put_OaepMgfHash(const XString& name) { m_oaepMgfHashId = hashIdFromExactName(name.getUtf8()); }
 void ClsCrypt2::get_MacAlgorithm(XString& out) const { nameOf(macAlgorithmName, m_macId, out); }
-void ClsCrypt2::put_MacAlgorithm(const XString& name) { m_macId = macAlgorithmIdFromName(name.getUtf8()); }
+
+void ClsCrypt2::put_MacAlgorithm(const XString& name) {
+  const CritSecExitor lock(this);
+  normalizeName(name, m_macName);
+  m_macId = macAlgorithmIdFromName(name.getUtf8());
+}
+
 void ClsCrypt2::get_Pkcs7CryptAlg(XString& out) const { nameOf(cryptAlgorithmName, m_pkcs7CipherId.load(), out); }
 void ClsCrypt2::put_Pkcs7CryptAlg(const XString& name) { m_pkcs7CipherId = cryptAlgorithmIdFromName(name.getUtf8()); }
 void ClsCrypt2::get_SigningAlg(XString& out) const { out.setFromUtf8(m_signWithPss ? "RSASSA-PSS" : "PKCS1-V1_5"); }

@@ -561,6 +561,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   std::atomic<NamedAlgorithm> m_hashId{kHashSha1};
   std::atomic<int32_t> m_havalRounds{3};
   std::map<int32_t, ChosenDigest> m_openDigests;  // one for each family of hashes
+  StringBuffer m_macName;                         // as the script wrote it
   std::atomic<int32_t> m_macId{kMacHmac};
   SecretBytes m_macKey;
 

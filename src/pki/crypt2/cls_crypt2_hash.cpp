@@ -138,6 +138,13 @@ bool ClsCrypt2::HashFinalENC(XString& out) {
 
 // ---- MACs ----
 
+// "hmac" goes with any hash, and "hmac-sha256" is what it says when HashAlgorithm says the same.
+static bool isHmacWith(int32_t hashId, std::string_view name) {
+  if (name.starts_with("hmac")) name.remove_prefix(4);
+  const NamedAlgorithm named = hashIdFromExactName(std::string(name).c_str());
+  return name.empty() || (named.isKnown && named == hashId);
+}
+
 bool ClsCrypt2::macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) const {
   if (m_macId == kMacUmac) return refuse("UMAC is not available.", log);
   if (m_macId == kMacPoly1305) {
@@ -146,7 +153,9 @@ bool ClsCrypt2::macBytes(const DataBuffer& data, DataBuffer& out, LogBase& log) 
     return poly1305Mac(m_macKey.getData(), data.getData(), data.getSize(), tag) && out.append(tag, sizeof tag);
   }
   const NamedAlgorithm hashId = m_hashId;
-  if (!checkHashExists(hashId, log)) return false;
+  if (!checkHashExists(hashId, log) ||
+      !NamedAlgorithm(0, isHmacWith(hashId, m_macName.view())).checkIsKnown("hmac", log))
+    return false;
   if (m_macKey.isEmpty()) return refuse("No MAC key has been set. Without one, anybody could make the same.", log);
   return Hmac::doHmacToDb(data.getData(), data.getSize(), m_macKey.getData(), m_macKey.getSize(), hashId, out);
 }

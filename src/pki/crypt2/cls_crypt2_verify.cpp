@@ -47,8 +47,11 @@ bool ClsCrypt2::loadSignature(const DataBuffer& bytes, Pkcs7& message, LogBase& 
 
 bool ClsCrypt2::verifyDetached(DataSource& data, const DataBuffer& signature, LogBase& log) {
   if (signature.isEmpty()) return refuse("Signature is empty", log);
+  DataBuffer binary;
   Pkcs7 message;
-  if (!loadSignature(signature, message, log)) return false;
+  if (!messageToBinary(signature, "The signature is text, and is read as base64.", binary, log) ||
+      !loadSignature(binary, message, log))
+    return false;
   const bool verified = message.verifyDetachedSignature(data, *getSystemCerts(), log);
   setLastSigningCertInfo(message, log);
   return verified;
@@ -62,7 +65,7 @@ bool ClsCrypt2::verifyDetached(const DataBuffer& data, const DataBuffer& signatu
 
 bool ClsCrypt2::verifyDetached(const DataBuffer& data, const XString& signature, LogBase& log) {
   DataBuffer decoded;
-  return decodeInput(signature, decoded, log) && verifyDetached(data, decoded, log);
+  return decodeMessage(signature, decoded, log) && verifyDetached(data, decoded, log);
 }
 
 template <class Signature>
@@ -117,12 +120,8 @@ bool ClsCrypt2::VerifyDetachedSignature(const XString& dataPath, const XString& 
 
 bool ClsCrypt2::VerifyP7S(const XString& dataPath, const XString& signaturePath) {
   VerifyFrame frame(*this, "VerifyP7S");
-  DataBuffer file, signature;
-  return frame.done(file.loadFileX(signaturePath, frame.log) &&
-                    messageToBinary(file,
-                                    "Signature file contains only 7bit bytes, perhaps this is Base64 encoded data?",
-                                    signature, frame.log) &&
-                    verifyFile(dataPath, signature, frame.log));
+  DataBuffer signature;
+  return frame.done(signature.loadFileX(signaturePath, frame.log) && verifyFile(dataPath, signature, frame.log));
 }
 
 // ---- opaque ----

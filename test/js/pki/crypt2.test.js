@@ -227,6 +227,8 @@ test('nothing new is made under an unknown name, and old data are still read', (
     [{ CryptAlgorithm: 'pbes2', PbesAlgorithm: 'camellia', PbesPassword: 'pw' }, 'aes', 'EncryptBytes', iv],
     [{ HashAlgorithm: 'sha3-256' }, 'sha1', 'HashStringENC', 'x'],
     [{ HashAlgorithm: 'SHA_256' }, 'sha1', 'MacStringENC', 'x'],
+    [{ MacAlgorithm: 'hmac-sha256' }, 'hmac', 'MacStringENC', 'x'],
+    [{ MacAlgorithm: 'cmac' }, 'hmac', 'MacStringENC', 'x'],
     [{}, 'sha512', 'Pbkdf2', 'pw', 'utf-8', 'sha512-256', '00', 1, 64, 'hex'],
     [{}, 'sha1', 'Totp', 'MFRGG', 'base32', '0', '59', 30, 6, -1, 'sha3-256'],
   ])

@@ -87,7 +87,11 @@ test('PEM of either label is verified and opened', () => {
     const opaque = theirSignature(tool, ['ec'], '-nodetach -outform PEM');
     assert.ok(must(crypt(), 'OpaqueVerifyBytes', opaque).equals(data));
     assert.ok(must(crypt(), 'OpaqueVerifyBytesENC', opaque.toString()).equals(data));
-    assert.ok(crypt().VerifyP7S(dataPath, dir('p7s', theirSignature(tool, ['ec'], '-outform PEM'))));
+    const detached = theirSignature(tool, ['ec'], '-outform PEM');
+    assert.ok(crypt().VerifyP7S(dataPath, dir('p7s', detached)));
+    assert.ok(crypt().VerifyDetachedSignature(dataPath, dir('p7s')));
+    assert.ok(crypt().VerifyBytes(data, detached));
+    assert.ok(crypt().VerifyBytesENC(data, detached.toString()));
     const envelope = theirEnvelope(tool, ['rsa'], '-aes128 -outform PEM');
     assert.ok(must(recipient('rsa'), 'DecryptBytes', envelope).equals(data));
     assert.ok(must(recipient('rsa'), 'DecryptBytesENC', envelope.toString()).equals(data));
