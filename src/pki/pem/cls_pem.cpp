@@ -184,7 +184,9 @@ std::vector<Ref<ClsCertChain>> ClsPem::getPrivateKeyChains(int index, LogBase& l
   }
   if (const auto own = m_certsByKey.find(keyIdentity(m_privateKeys[size_t(index)]->key)); own != m_certsByKey.end()) {
     sortBestFirst(own->second);
+    TextSet<std::string_view> seen;  // a text may have one twice
     for (const Ref<Certificate>& cert : own->second) {
+      if (!seen.insert(cert->x509().der()).second) continue;
       auto chain = Ref<ClsCertChain>::adopt(ClsCertChain::constructCertChain(*cert, *getSystemCerts(), false, log));
       if (chain) chains.push_back(std::move(chain));
     }

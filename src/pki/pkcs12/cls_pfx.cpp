@@ -145,7 +145,9 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
   } else if ((chain = Ref<ClsCertChain>::adopt(ClsCertChain::createNew()))) {
     chain->appendCert(*own);
   }
-  return chain && addPfxPrivateKey(*key, *chain, {}, log);
+  // Java finds the key by this name, unless another one has it.
+  const std::string name(own->bagAttributes.friendlyName.view());
+  return chain && addPfxPrivateKey(*key, *chain, m_pkcs12.hasKeyNamed(name) ? "" : name, log);
 }
 
 bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 
 namespace tolvane {
 
@@ -35,6 +36,11 @@ Certificate* Pkcs12::getCert(int index) const {
 
 const UnshroudedKey2* Pkcs12::getPrivateKey(int index) const {
   return size_t(index) < m_privateKeys.size() ? m_privateKeys[size_t(index)].get() : nullptr;
+}
+
+bool Pkcs12::hasKeyNamed(std::string_view friendlyName) const {
+  return std::ranges::any_of(m_privateKeys,
+                             [&](auto& key) { return sameNoCase(key->bagAttrs.friendlyName.view(), friendlyName); });
 }
 
 Certificate* Pkcs12::getPrimaryCert() const {

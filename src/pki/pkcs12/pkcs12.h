@@ -32,6 +32,7 @@ class Pkcs12 {
   const std::vector<Ref<Certificate>>& certs() const { return m_certs; }
   Certificate* getCert(int index) const;
   const UnshroudedKey2* getPrivateKey(int index) const;
+  bool hasKeyNamed(std::string_view friendlyName) const;
   const std::vector<std::unique_ptr<Pkcs12SecretKey>>& secretKeys() const { return m_secretKeys; }
 
   // The best one for the first private key that has a certificate, else the first; null when there is none.

@@ -95,6 +95,10 @@ test('keys of each kind keep their certificates and attributes through both prog
     const text = pkcs12('b', '-in', dir('again.pfx'), '-nodes').toString('latin1');
     assert.ok(crypto.createPrivateKey(text).equals(crypto.createPrivateKey(pem)), type);
     assert.match(text, /friendlyName: N.+m[^]*CSP Name: mine/);
+    const single = new tolvane.Cert();
+    must(single, 'LoadPfxFile', dir('again.pfx'), 'b');
+    must(single, 'ExportToPfxFile', dir('single.pfx'), 'c', false);
+    assert.match(pkcs12('c', '-in', dir('single.pfx'), '-nodes', '-nocerts').toString('latin1'), /friendlyName: N.+m/);
     must(pfx, 'LoadPem', text, '');
     must(must(pfx, 'ToJavaKeyStore', '', 'c'), 'GetPrivateKey', 'c', 0);
   }

@@ -108,7 +108,7 @@ test('an authority that an older one has signed too leads to the root that is tr
 
 test('the old and the new certificate of one key stay together, the valid one in front', () => {
   const keyPem = fs.readFileSync(firstKey, 'utf8');
-  for (const order of [[first, sameKey], [sameKey, first]]) {
+  for (const order of [[first, sameKey, first], [sameKey, first]]) { // a text may have one twice
     const pem = new tolvane.Pem();
     must(pem, 'LoadPem', keyPem + order.map((cert) => cert.pem).join(''), '');
     const pfx = must(pem, 'ToPfx');
