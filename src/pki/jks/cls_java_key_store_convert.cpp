@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/secret.h"
 #include "pki/cert/cert_sources.h"
@@ -73,7 +74,13 @@ bool ClsJavaKeyStore::addClsPem(ClsPem& pem, const XString& alias, const XString
   const LogContextExitor context(log, "addClsPem");
   if (pem.get_NumPrivateKeys() == 0) {
     log.LogDataLong("numTrustedCerts", pem.get_NumCerts());
-    for (int i = 0; i < pem.get_NumCerts(); i++) appendTrustedCertEntry(*pem.getCertificate(i), alias.view());
+    for (int i = 0; i < pem.get_NumCerts(); i++) {
+      if (trimmedView(alias.view()).empty()) {
+        trustUnderItsSubject(*pem.getCertificate(i), log);
+      } else {
+        appendTrustedCertEntry(*pem.getCertificate(i), alias.view());
+      }
+    }
     return pem.get_NumCerts() > 0 || refuse("The PEM has neither keys nor certificates.", log);
   }
   log.LogDataLong("numPrivateKeys", pem.get_NumPrivateKeys());

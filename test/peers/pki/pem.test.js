@@ -112,6 +112,11 @@ test('keytool lists what ToJks makes', () => {
   must(pem, 'LoadPem', pemOf('sub') + pemOf('server') + fs.readFileSync(certFile('server', 'key')), '');
   const file = dir('jks', must(pem, 'ToJks', 'mine', 'secret').ToBinary('secret'));
   assert.match(String(run('keytool', ['-list', '-v', '-keystore', file, '-storepass', 'secret'])), /name: mine\n[^]*PrivateKeyEntry\n.*length: 2/);
+
+  must(pem, 'LoadPem', pemOf('sub') + pemOf('root'), '');
+  const trusted = must(pem, 'ToJks', '', 'secret');
+  const subjects = [0, 1].map((i) => pem.GetCert(i).SubjectDN.toLowerCase());
+  assert.deepStrictEqual([0, 1].map((i) => trusted.GetTrustedCertAlias(i)), subjects, 'without an alias each has its own');
 });
 
 test('a name cannot smuggle a block into the text', () => {
