@@ -10126,7 +10126,10 @@ export class Zip extends ReportingObject {
   OpenZip(path: string): boolean;
   /** `OpenZip` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   OpenZipAsync(path: string): Task;
-  /** Adds these entries to the archive at the path, without writing it anew. */
+  /**
+   * Adds these entries to the archive at the path, without writing it anew. Where it has one of the same name, most
+   * programs go on extracting that.
+   */
   QuickAppend(path: string): boolean;
   /** `QuickAppend` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   QuickAppendAsync(path: string): Task;

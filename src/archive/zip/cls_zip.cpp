@@ -33,7 +33,10 @@ bool ClsZip::get_ClearArchiveAttribute() { return m_system->settings()->clearArc
 void ClsZip::put_ClearArchiveAttribute(bool on) { put(&ZipSettings::clearArchiveAttribute, on); }
 bool ClsZip::get_ClearReadOnlyAttr() { return m_system->settings()->clearReadOnlyAttr; }
 void ClsZip::put_ClearReadOnlyAttr(bool on) { put(&ZipSettings::clearReadOnlyAttr, on); }
-void ClsZip::get_Comment(XString& out) { setText(out, m_system->settings()->comment); }
+void ClsZip::get_Comment(XString& out) {
+  const auto settings = m_system->settings();
+  setText(out, zip::decodedArchiveComment(settings->comment, settings->nameCodePage));
+}
 void ClsZip::put_Comment(const XString& text) {
   const CritSecExitor lock(this);
   put(&ZipSettings::comment, text.view());

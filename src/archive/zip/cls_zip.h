@@ -140,7 +140,8 @@ class ClsZip : public ClsBase {
   bool WriteBd(ClsBinData* out, ProgressEvent* events);
   /// The archive as bytes.
   bool WriteToMemory(DataBuffer& out, ProgressEvent* events);
-  /// Adds these entries to the archive at the path, without writing it anew.
+  /// Adds these entries to the archive at the path, without writing it anew. Where it has one of the same name, most
+  /// programs go on extracting that.
   bool QuickAppend(const XString& path, ProgressEvent* events);
 
   // ---- Adding and removing ----

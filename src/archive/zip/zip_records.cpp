@@ -212,6 +212,10 @@ std::string Header::decodedComment(int32_t codePage) const {
   return toUtf8(comment, ofName == kWindowsWestern ? ofName : chooseNameCodePage(comment, codePage));
 }
 
+std::string decodedArchiveComment(std::string_view comment, int32_t codePage) {
+  return toUtf8(comment, isUtf8(comment) ? int32_t{CodePage::utf8} : chooseNameCodePage(comment, codePage));
+}
+
 // ---- headers ----
 
 uint32_t localLength(const uint8_t* fixedPart) {

@@ -126,6 +126,9 @@ struct Header {
   std::string decodedComment(int32_t codePage) const;
 };
 
+// The comment of the whole archive, in UTF-8: nothing tells its code page.
+std::string decodedArchiveComment(std::string_view comment, int32_t codePage);
+
 // The length of a whole header, from its fixed part; then the header, from that many bytes.
 uint32_t localLength(const uint8_t* fixedPart);
 uint32_t centralLength(const uint8_t* fixedPart);

@@ -171,6 +171,14 @@ test('names that were written on Unix, or changed by who does not know all their
   for (const OemCodePage of [437, 932, 1252]) {
     assert.ok(must(opened(file, { OemCodePage }), 'GetEntryByName', 'тест あ é.txt'), OemCodePage);
   }
+  const commented = fresh('.zip');
+  python('with zipfile.ZipFile(sys.argv[1], "w") as z: z.comment = "Größe".encode("cp437")', commented);
+  const old = opened(commented);
+  assert.strictEqual(old.Comment, 'Größe');
+  must(old, 'AppendString', 'a', 'x');
+  must(old, 'WriteZip');
+  assert.match(python('print(zipfile.ZipFile(sys.argv[1]).comment.decode("cp437"))', commented), /^Größe$/m);
+
   const zip = new tolvane.Zip();
   must(zip, 'AppendString', 'größe', 'x');
   let n = 0; // each name stands in a header and then in a field behind it
