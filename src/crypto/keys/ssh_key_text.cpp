@@ -35,6 +35,22 @@ static std::string_view takeWord(std::string_view& text) {
   return takeUntil(kBlanks, text);
 }
 
+static bool beginsWithKeyType(std::string_view text) {
+  return text.starts_with("ssh-") || text.starts_with("ecdsa-sha2-");
+}
+
+// Those that may stand before the key in authorized_keys. Their blanks are in quotes.
+static std::string_view withoutOptions(std::string_view line) {
+  line = trimmedView(line);
+  if (beginsWithKeyType(line)) return line;
+  size_t end = 0;
+  for (bool quoted = false; end < line.size() && (quoted || line[end] != ' '); end++) {
+    if (line[end] == '"' && !(end > 0 && line[end - 1] == '\\')) quoted = !quoted;
+  }
+  const std::string_view key = trimmedView(line.substr(end));
+  return beginsWithKeyType(key) ? key : line;
+}
+
 bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase& log) {
   constexpr uint32_t kLongestPath = 199;
   const LogContextExitor context(log, "loadOpenSshPublicKey");
@@ -49,7 +65,7 @@ bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase
     log.LogInfo("This is really an Rfc4716 PEM public key.");
     return loadRfc4716PublicKey(text, comment, log);
   }
-  std::string_view rest = text.view();
+  std::string_view rest = withoutOptions(text.view());
   takeWord(rest);  // the type, which the blob tells again
   const std::string_view base64 = takeWord(rest);
   if (base64.empty()) return refuse("No Base64 key content found.", log);

@@ -64,7 +64,8 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
       assert.strictEqual(blobOf(must(load('FromOpenSshPrivateKey', read(name)), 'ToOpenSshPublicKey')), expected);
       assert.strictEqual(blobOf(must(load('FromXml', must(key, 'ToXml')), 'ToOpenSshPublicKey')), expected);
     }
-    for (const [method, text] of [['FromOpenSshPublicKey', line], ['FromRfc4716PublicKey', read('rfc')]]) {
+    const option = 'command="say \\"ssh-rsa\\" twice",no-pty';
+    for (const [method, text] of [['FromOpenSshPublicKey', line], ['FromOpenSshPublicKey', `${option} ${line}`], ['FromRfc4716PublicKey', read('rfc')]]) {
       const open = load(method, text);
       assert.strictEqual(open.IsPrivateKey, false);
       assert.strictEqual(must(open, 'ToOpenSshPublicKey'), line);
