@@ -77,7 +77,10 @@ class SignatureCheck {
     _qxPublicKey key;
     if (!cert.loadPublicKey(key, m_log)) return refuse("Invalid public key DER.", m_log);
     const LogContextExitor context(m_log, hasAttributes() ? "authenticatedAttributes" : "noAuthenticatedAttributes");
-    if (key.isRsa()) return usesPss(m_signer) ? fitsPss(*key.getRsaKey()) : fitsPkcs1(*key.getRsaKey());
+    if (key.isRsa()) {
+      const bool isPss = usesPss(m_signer) || cert.allowsOnlyPss();
+      return isPss ? fitsPss(*key.getRsaKey()) : fitsPkcs1(*key.getRsaKey());
+    }
     if (!key.isEcc() && !key.isDsa()) return refuse("Unrecognized key", m_log);
     return fitsPair(key);
   }
@@ -127,7 +130,8 @@ class SignatureCheck {
 
   bool fitsPss(const rsa_key& key) {
     if (!computeDigest(signatureHashOid(m_signer))) return false;
-    const int maskHash = hashIdOrSha1(RsaParameters(m_signer.signatureAlgorithm).maskHashOid);
+    const int maskHash =
+        usesPss(m_signer) ? hashIdOrSha1(RsaParameters(m_signer.signatureAlgorithm).maskHashOid) : m_hash->id;
     const bool valid = Rsa2::verifyRsaPss(m_value.data(), m_value.size(), m_digest.data(), m_digest.size(), m_hash->id,
                                           maskHash, key, m_log);
     if (!hasAttributes()) return valid || refuse("RSASSA-PSS signature validation failed.", m_log);

@@ -187,4 +187,6 @@ test('a certificate whose key allows only PSS signs so, also with the key from a
   must(ours, 'SetSigningCert', cert);
   const signature = must(ours, 'SignBytes', data);
   assert.ok(openssl('cms', [...words('-verify -inform DER -purpose any -CAfile'), file, '-content', dataPath], signature).equals(data));
+  const theirs = openssl('cms', ['-sign', '-in', dataPath, '-outform', 'DER', '-signer', file, '-inkey', key, ...words('-md sha384')]);
+  must(ours, 'VerifyBytes', data, theirs);
 });
