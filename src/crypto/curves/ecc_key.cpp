@@ -199,7 +199,6 @@ bool _qxEccKey::eccVerifyHash(const void* sig, size_t sigLen, const void* hash, 
   const EcEngine* engine = engineOf(m_curve, log);
   if (!engine) return false;
   const bool isKoblitz = m_curve.m_parameters->isKoblitz;
-  if (isKoblitz && hashLen != kKoblitzHashSize) return refuse("hash length must be 32", log);
   SignaturePair signature;
   if (!unpackDsaSig(sig, sigLen, signature.r, signature.s, log))
     return refuse("Failed to unpack ASN.1 DSA/ECC signature.", log);

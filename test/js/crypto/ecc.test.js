@@ -22,10 +22,12 @@ for (const namedCurve of ['prime192v1', 'prime256v1', 'secp384r1', 'secp521r1', 
     const theirs = crypto.generateKeyPairSync('ec', { namedCurve });
     const theirPublic = publicKeyOf(theirs.publicKey);
 
-    for (const name of namedCurve === 'secp256k1' ? ['sha256'] : ['sha1', 'sha256', 'sha512']) {
-      const signature = must(ecc, 'SignHashENC', hashOf(name), 'hex', ours, prng);
-      assert.ok(crypto.verify(name, text, oursInNode, Buffer.from(signature, 'hex')), name);
-      assert.strictEqual(ecc.VerifyHashENC(hashOf(name), signature, 'hex', theirPublic), 0);
+    for (const name of ['sha1', 'sha256', 'sha512']) {
+      if (namedCurve !== 'secp256k1' || name === 'sha256') {
+        const signature = must(ecc, 'SignHashENC', hashOf(name), 'hex', ours, prng);
+        assert.ok(crypto.verify(name, text, oursInNode, Buffer.from(signature, 'hex')), name);
+        assert.strictEqual(ecc.VerifyHashENC(hashOf(name), signature, 'hex', theirPublic), 0);
+      }
       for (const dsaEncoding of ['der', 'ieee-p1363']) {
         const theirSignature = crypto.sign(name, text, { key: theirs.privateKey, dsaEncoding }).toString('hex');
         assert.strictEqual(ecc.VerifyHashENC(hashOf(name), theirSignature, 'hex', theirPublic), 1, name);
