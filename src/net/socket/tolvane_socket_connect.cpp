@@ -185,6 +185,12 @@ bool TolvaneSocket::awaitConnection(const Handle& socket, const SocketAddress& a
   }
   sp.m_failReason = kFailRejected;
   logSocketError(failure, &sp, log);
+  if (SocketAddress own; failure == kSocketAddressNotAvailable && getSocketName(socket->handle, own) && own.port != 0) {
+    sp.m_failReason = kFailInternal;
+    log.LogError(
+        "The system keeps this local port for a minute after the last connection to the same server. Take another one, "
+        "or 0 for any.");
+  }
   return false;
 }
 
