@@ -16,7 +16,7 @@ const { WebSocketServer } = require('ws');
 const { tolvane, dataFile, lacks, freePort } = require('../support');
 const { listen } = require('./net/own_servers');
 const { dir, startSshd } = require('./ssh/ssh_peer');
-const { Ftp2, Http, Imap, MailMan, OAuth2, Rest, Scp, SFtp, Socket, Ssh, StringBuilder, WebSocket } = tolvane;
+const { Ftp2, Http, Imap, MailMan, OAuth2, Rest, Scp, SFtp, Socket, Ssh, SshTunnel, StringBuilder, WebSocket } = tolvane;
 
 const host = '127.0.0.1';
 const keys = { cert: fs.readFileSync(dataFile('tls/server.pem')), key: fs.readFileSync(dataFile('tls/peer.key')), maxVersion: 'TLSv1.2' };
@@ -362,6 +362,29 @@ Object.assign(clients, {
     return scp.UseSsh(client) && call(scp, 'DownloadString', path, 'utf-8');
   }),
 });
+
+// What a server behind the tunnel says to a client of it.
+const lineThrough = (port, text) => new Promise((resolve) => {
+  let answer = '';
+  const socket = net.connect(port, host, () => socket.write(`${text}\r\n`)).setTimeout(2 * patience, () => socket.destroy());
+  socket.on('data', (bytes) => { if ((answer += bytes).endsWith('\r\n')) socket.destroy(); });
+  socket.on('error', () => {}).on('close', () => resolve(answer.trim()));
+});
+const toTunnel = connected((client) => client.IsSshConnected() && client.IsAccepting, async (client, { port }) =>
+  await call(client, 'Connect', host, port) && await call(client, 'AuthenticatePw', 'joe', client.password === 'right' ? 'Secret1' : 'wrong') && (client.IsAccepting || await call(client, 'BeginAccepting', 0)));
+clients.SshTunnel = {
+  protocol: 'ssh', isNeverSecure: true, proxy,
+  make: () => keep(Object.assign(new SshTunnel(), { ConnectTimeoutMs: 5000, IdleTimeoutMs: patience, ListenBindIpAddress: host, DestHostname: host })),
+  noLimit: { IdleTimeoutMs: 0 },
+  async ask(client, server, number) {
+    client.DestPort = server.target ??= await listen(net.createServer((socket) => protocols.plain(socket, server)), server.cleanup);
+    const answer = await toTunnel(client, server) && await lineThrough(client.ListenPort, number);
+    if (!answer) client.CloseTunnel(true); // a silent server looks the same as a slow one
+    return answer;
+  },
+  setPassword: (client, password) => { client.password = password; },
+  close: (client) => client.CloseTunnel(true),
+};
 
 // ---- failures ----
 
