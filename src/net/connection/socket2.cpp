@@ -221,6 +221,8 @@ bool Socket2::sockClose(bool closeSocket, bool sendCloseNotify, MaxWait maxWait,
     return sshCloseChannel(params, sp, log);
   }
   const auto tls = tlsChannel();
+  // Nobody waits for the peer, who may still read. What he says meanwhile must not take that away from him.
+  if (!tls && !force && maxWait.isNone()) closeLater(*m_socket);
   if (!tls) return m_socket->terminateConnection(force, maxWait, monitor, log);
   const bool clean = !force && tls->shutdownChannel(closeSocket, sendCloseNotify, maxWait, monitor, log);
   if (force || !closeSocket) tls->closeTransport(force, log);

@@ -439,6 +439,18 @@ test('looking at a connection neither holds up its handshake nor ends it', async
 
 });
 
+test('a peer that has not read yet gets all that was sent, however short the close', async (t) => {
+  const { socket, peer } = await connected(t, async (peer) => {
+    peer.socket.pause();
+    peer.send('z'.repeat(100000));
+    await new Promise((resolve) => setTimeout(resolve, 30));
+    peer.socket.resume();
+  }, /end$/);
+  must(socket, 'SendString', `${'x'.repeat(3e6)}end`);
+  must(socket, 'Close', 0);
+  assert.strictEqual((await peer.heard()).length, 3e6 + 3);
+});
+
 test('a client that has ended its side is answered', async (t) => {
   const server = new Socket();
   must(server, 'BindAndListen', 0, 5);
