@@ -64,7 +64,8 @@ ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry, ZipSettings:
     const ZipSettings settings = m_settings->readingOnlyWith(password);
     ZipEntryReader reader(entry, settings, nullptr, quiet);
     // One wrong password in 256 passes the traditional check.
-    if (m_settings->decryptPassword->view() == wanted->view() || entry.getProtection().encryption == kZipAes) return reader.open();
+    const bool isKnown = passwords.size() == 1 && !m_settings->decryptPassword->isEmpty();
+    if (isKnown || entry.getProtection().encryption == kZipAes) return reader.open();
     _qxOutput nowhere;
     return reader.inflateToOutput(nowhere);
   };
