@@ -2527,7 +2527,10 @@ export class Ftp2 extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /** Whether the server has proved its name. */
   readonly SslServerCertVerified: boolean;
@@ -3397,7 +3400,10 @@ export class Http extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /** A file into which response bodies go in place of the memory. What came before a failure stays. */
   StreamResponseBodyPath: string;
@@ -4017,7 +4023,10 @@ export class Imap extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /** Whether the server has proved its name. */
   readonly SslServerCertVerified: boolean;
@@ -5095,7 +5104,10 @@ export class MailMan extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /** Begins TLS after the connect, on port 25 or 587. Without TLS the send fails. */
   StartTLS: boolean;
@@ -7666,7 +7678,10 @@ export class Socket extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /** The charset of texts that are sent and received. */
   StringCharset: string;
@@ -9216,7 +9231,10 @@ export class Upload extends ReportingObject {
    * all.
    */
   SslAllowedCiphers: string;
-  /** The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`. */
+  /**
+   * The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+   * `default`: all.
+   */
   SslProtocol: string;
   /**
    * The public keys that the server may have: hash, encoding and fingerprints, such as `sha256, base64, K87o...`.

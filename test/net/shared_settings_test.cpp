@@ -38,7 +38,11 @@ TEST(SharedSettings, ProtocolNames) {
                {"TLS 1.1 or lower", "TLS 1.1 or lower", 111},
                {"SSL 3.0 or higher", "DEFAULT", 0},
                {"ssl 3.0", "SSL 3.0", 30},
-               {"TLS 1.3", "DEFAULT", 0}};
+               {"TLS 1.3", "TLS 1.2 or higher", 333},
+               {"TLSv1.2", "TLS 1.2 or higher", 333},
+               {"TLS 1.3 or lower", "DEFAULT", 0},
+               {"default", "DEFAULT", 0},
+               {"", "DEFAULT", 0}};
   _clsTls settings;
   for (const auto& c : cases) {
     settings.put_SslProtocol(XString(c.given));

@@ -38,7 +38,9 @@ void _clsTls::put_SslProtocol(const XString& name) {
     return true;
   };
   const bool orHigher = cut("orhigher"), orLower = !orHigher && cut("orlower");
-  SslProtocolCode code = kSslDefault;
+  const bool allowsAll = version.empty() || version == "default" || orLower;
+  // A name from later times is no wish for old versions.
+  SslProtocolCode code = allowsAll ? kSslDefault : kTls12OrHigher;
   for (const ProtocolName& known : kProtocolNames) {
     if (version == known.plain) code = orHigher ? known.orHigher : orLower ? known.orLower : known.exact;
   }
@@ -96,7 +98,6 @@ bool _clsTls::checkRsaKeySize(uint32_t bits, LogBase& log) const {
   return false;
 }
 
-// What the other one leaves open stays as it is here: whoever wants safe connections still gets them.
 void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   XString ciphers, pins;
   other.get_SslAllowedCiphers(ciphers);

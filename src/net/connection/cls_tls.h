@@ -35,9 +35,10 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
   /// Names of the cipher suites to offer, with commas between; `best-practices` leaves out the weak ones. Empty: all.
   void get_SslAllowedCiphers(XString& out) { read(m_sslAllowedCiphers, out); }
   void put_SslAllowedCiphers(const XString& ciphers);  // which may also name the smallest RSA key: "rsa2048"
-  /// The versions of TLS to use, such as `TLS 1.2 or higher` or `TLS 1.1`; what is unknown means `default`.
+  /// The versions of TLS to use, such as `TLS 1.1` or `TLS 1.2 or higher`, which is also what an unknown name means;
+  /// `default`: all.
   void get_SslProtocol(XString& out);
-  void put_SslProtocol(const XString& name);  // "TLS 1.2 or higher"; what is unknown means "default"
+  void put_SslProtocol(const XString& name);
   /// The public keys that the server may have: hash, encoding and fingerprints, such as `sha256, base64, K87o...`.
   /// Empty: any.
   void get_TlsPinSet(XString& out) { read(m_tlsPinSet, out); }
@@ -54,7 +55,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
   void setNegotiated(const char* version, const char* cipherSuite);  // takes the lock
   bool checkRsaKeySize(uint32_t bits, LogBase& log) const;
   SharedCertChain getClientCertChain() { return read(m_clientCertChain); }  // may be none
-  void copyTlsSettingsFrom(_clsTls& other);
+  void copyTlsSettingsFrom(_clsTls& other);  // What that leaves open stays: who wants safe connections still gets them
   ConnectionSettings connectionSettings();
 
   XString m_sslAllowedCiphers;  // in small letters
