@@ -115,7 +115,8 @@ void _qxGrid::replaceCell(CsvLine& line, size_t column, std::string_view value) 
   StringBuffer text;
   if (!text.appendCharN(syntax.delimiter, uint32_t(column - changed))) throw std::bad_alloc();
   syntax.quote(value, text);
-  if (size == 0 && text.isEmpty()) text.appendChar(syntax.delimiter);  // an empty line would have no cell at all
+  if (text.isEmpty() && old.end - old.begin == size)  // an empty line would have no cell at all
+    syntax.enableQuotes ? text.append("\"\"") : text.appendChar(syntax.delimiter);
   cells.resize(changed);
   line.replace(old.begin, old.end, text.view());
 }

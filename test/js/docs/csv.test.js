@@ -40,7 +40,7 @@ test('editing leaves all other text as it was', () => {
   must(csv, 'SetCell', 1, 3, 'v');
   must(csv, 'SetCellByName', 0, 'name', 'x,"y"');
   must(csv, 'SetCell', 4, 0, '');
-  assert.equal(csv.SaveToString(), 'id, name ,x\n"1","x,""y""",c\n2,,,v\n3,"y,z"\n\n,\n');
+  assert.equal(csv.SaveToString(), 'id, name ,x\n"1","x,""y""",c\n2,,,v\n3,"y,z"\n\n""\n');
   must(csv, 'DeleteColumnByName', 'id');
   must(csv, 'DeleteRow', 3);
   must(csv, 'SetColumnName', 0, 'a,b');
@@ -49,6 +49,9 @@ test('editing leaves all other text as it was', () => {
   assert.deepEqual([csv.NumColumns, csv.GetColumnName(9), csv.GetCell(0, 9), csv.GetCell(9, 0)], [2, '', '', null]);
   assert.deepEqual([csv.RowMatches(2, '"Y*', false), csv.RowMatches(2, '"Y*', true)], [true, false]);
   assert.deepEqual([csv.SetCell(9, 1000001, 'x'), csv.SetCell(2e8, 0, 'x'), csv.NumRows], [false, false, 4]);
+  const one = load('x');
+  for (const value of ['', 'y']) must(one, 'SetCell', 0, 0, value); // which adds no column
+  assert.deepEqual(cells(one), [['y']]);
   assert.equal(csv.GetCellByName(0, 'none'), null);
   assert.match(csv.LastErrorText, /Column not found/);
 });
