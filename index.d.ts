@@ -4134,7 +4134,7 @@ export class Imap extends ReportingObject {
   ExpungeAndClose(): boolean;
   /** `ExpungeAndClose` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ExpungeAndCloseAsync(): Task;
-  /** Saves an attachment of a fetched e-mail to a file. */
+  /** Saves an attachment of a fetched e-mail to a file, or under its own name into a folder. */
   FetchAttachment(email: Email, index: number, saveToPath: string): boolean;
   /** `FetchAttachment` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   FetchAttachmentAsync(email: Email, index: number, saveToPath: string): Task;

@@ -283,7 +283,7 @@ class ClsImap : public _clsTls {
                              ProgressEvent* events);
   /// Fetches so many messages from a number on, as MIME texts.
   ClsStringArray* FetchSequenceAsMime(int32_t startSeqNum, int32_t count, ProgressEvent* events);
-  /// Saves an attachment of a fetched e-mail to a file.
+  /// Saves an attachment of a fetched e-mail to a file, or under its own name into a folder.
   bool FetchAttachment(ClsEmail* email, int32_t index, const XString& saveToPath, ProgressEvent* events);
   /// Fetches an attachment into a `BinData`.
   bool FetchAttachmentBd(ClsEmail* email, int32_t index, ClsBinData* out, ProgressEvent* events);
@@ -437,6 +437,7 @@ class ClsImap : public _clsTls {
   bool fetchFlags(uint32_t id, bool uid, ImapFlags& flags, SocketParams& sp, LogBase& log);
   ClsEmailBundle* fetchHeaders(const ImapIds& wanted, ImapFrame& frame);  // the result of the method
   bool fetchAttachmentToDb(ClsEmail& email, int32_t index, DataBuffer& out, ImapFrame& frame);
+  Ref<ClsEmail> fetchHolder(ClsEmail& email, int32_t index, ImapFrame& frame);
   bool fetchAttachmentText(ClsEmail& email, int32_t index, const XString& charset, XString& out, ImapFrame& frame);
 
   // cls_imap_store.cpp

@@ -599,16 +599,25 @@ bool ClsImap::fetchAttachmentText(ClsEmail& email, int32_t index, const XString&
     return email.getAttachmentString(index, charset.getUtf8(), false, out, frame.log);
   }
   if (codePageFromName(charset.getUtf8()) == 0) return refuse("Unrecognized charset.", frame.log);
+  const Ref<ClsEmail> holder = fetchHolder(email, index, frame);
+  if (!holder) return false;
+  const CritSecExitor lock(holder.get());
+  return holder->getAttachmentString(0, charset.getUtf8(), false, out, frame.log);
+}
+
+// An e-mail that has the attachment, so that it is read and saved as if it had never stayed on the server.
+Ref<ClsEmail> ClsImap::fetchHolder(ClsEmail& email, int32_t index, ImapFrame& frame) {
   DataBuffer bytes;
   ImapAttachmentInfo info;
-  const auto whole = Ref<ClsEmail>::adopt(ClsEmail::createNew());
-  if (!whole || !getAttachmentInfo(email, index, info, frame.log) || !fetchAttachmentToDb(email, index, bytes, frame))
-    return false;
-  // It is read as in an e-mail that has it.
-  const CritSecExitor lock(whole.get());
+  const auto holder = Ref<ClsEmail>::adopt(ClsEmail::createNew());
+  if (!holder || !getAttachmentInfo(email, index, info, frame.log) || !fetchAttachmentToDb(email, index, bytes, frame))
+    return {};
+  holder->put_OverwriteExisting(email.get_OverwriteExisting());
+  const CritSecExitor lock(holder.get());
   const uint32_t codePage = uint32_t(codePageFromName(info.charset.c_str()));
-  return whole->getEmail2()->addDataAttachment("text.txt", "text/plain", codePage, bytes, nullptr, frame.log) &&
-         whole->getAttachmentString(0, charset.getUtf8(), false, out, frame.log);
+  const bool added =
+      holder->getEmail2()->addDataAttachment(info.filename.c_str(), "text/plain", codePage, bytes, nullptr, frame.log);
+  return added ? holder : Ref<ClsEmail>();
 }
 
 bool ClsImap::FetchAttachment(ClsEmail* email, int32_t index, const XString& saveToPath, ProgressEvent* events) {
@@ -620,25 +629,17 @@ bool ClsImap::FetchAttachment(ClsEmail* email, int32_t index, const XString& sav
   bool couldNotTell = false;
   const bool isDirectory = FileSys::IsExistingDirectory(saveToPath, couldNotTell);
   log.LogDataBool("isExistingDirectory", isDirectory);
-  if (isDirectory && !email->isPart()) {
-    const CritSecExitor lock(email);
-    return frame.done(email->saveAttachmentToDir(index, saveToPath, log));
-  }
-  XString target;
-  target.copyFromX(saveToPath);
-  if (isDirectory) {  // under its own name, which must not lead elsewhere
-    ImapAttachmentInfo info;
-    XString name, last;
-    if (!getAttachmentInfo(*email, index, info, log)) return frame.done(false);
-    name.setFromUtf8(info.filename.c_str());
-    FileSys::getFinalPathPart(name, last);
-    if (last.isEmpty() || !FileSys::combineInside(saveToPath, last, target))
-      return frame.done(refuse("The attachment has no usable filename.", log));
+  if (isDirectory) {  // under its own name
+    const bool isHere = !email->isPart();
+    const Ref<ClsEmail> holder = isHere ? Ref<ClsEmail>(email) : fetchHolder(*email, index, frame);
+    if (!holder) return frame.done(false);
+    const CritSecExitor lock(holder.get());
+    return frame.done(holder->saveAttachmentToDir(isHere ? index : 0, saveToPath, log));
   }
   DataBuffer bytes;
   if (!fetchAttachmentToDb(*email, index, bytes, frame)) return frame.done(false);
-  log.LogDataX("savingToFile", target);
-  return frame.done(FileSys::writeFileDb(target.getUtf8(), bytes, &log));
+  log.LogDataX("savingToFile", saveToPath);
+  return frame.done(FileSys::writeFileDb(saveToPath.getUtf8(), bytes, &log));
 }
 
 bool ClsImap::FetchAttachmentBd(ClsEmail* email, int32_t index, ClsBinData* out, ProgressEvent* events) {

@@ -94,6 +94,10 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
   must(imap, 'FetchAttachment', email, 1, dir('other.txt'));
   assert.deepStrictEqual(fs.readFileSync(dir('größe.bin')), file);
   assert.strictEqual(fs.readFileSync(dir('other.txt'), 'latin1'), 'Grüße');
+  email.OverwriteExisting = false;
+  dir('note.txt', 'older');
+  must(imap, 'FetchAttachment', email, 1, dir());
+  assert.deepStrictEqual(fs.readdirSync(dir()).filter((name) => /^note/.test(name)).map((name) => fs.readFileSync(dir(name), 'latin1')).sort(), ['Grüße', 'older']);
   email.AddHeaderField('qxx-imap-attach-nm-1', '../../outside.bin');
   must(imap, 'FetchAttachment', email, 0, dir());
   assert.deepStrictEqual(fs.readFileSync(dir('outside.bin')), file);
