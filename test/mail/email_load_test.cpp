@@ -53,7 +53,7 @@ TEST(EmailLoad, MendsWhatProgramsSend) {
   for (const auto& each : cases) EXPECT_EQ(shapeOf(*load(crlf(each.mime))), each.shape) << each.name;
   const Ref<_qxEmailCommon> common(new _qxEmailCommon);
   const Ref<SystemCerts> certs(new SystemCerts);
-  const std::string fetched = crlf("X-MS-Has-Attach: yes\n" + cases[0].mime);
+  const std::string fetched = crlf(cases[0].mime);
   EXPECT_EQ(shapeOf(*Email2::createFromPop3(*common, fetched, true, *certs, quiet)), cases[0].shape);
 }
 

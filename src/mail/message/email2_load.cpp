@@ -190,10 +190,7 @@ Email2::Part Email2::createFromPop3(_qxEmailCommon& common, std::string_view byt
   message.loadMimeComplete(bytes, false, StringBuffer(), false, log);
   const ReceivedText received = message.received();
   message.stripDirectoriesFromNames(log);
-  if (isOnlyAttachment(message) && *message.getFilename() &&
-      sameNoCase(message.header().valueOf("X-MS-Has-Attach"), "yes")) {
-    wrapAttachment(message, log);
-  }
+  if (isOnlyAttachment(message)) wrapAttachment(message, log);
   Part email = createFromMimeObject(common, message, true, unwrap, certs, log);
   if (!email) return email;
   email->settle(received);
