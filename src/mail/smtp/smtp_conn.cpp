@@ -6,11 +6,13 @@
 #include "core/call/set_for_now.h"
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
+#include "core/string/cstring.h"
 #include "core/string/text_view.h"
 #include "crypto/hash/sha.h"
 #include "mail/smtp/reply_line.h"
 #include "net/connection/cls_tls.h"
 #include "platform/system.h"
+#include "text/host_name.h"
 
 namespace tolvane {
 
@@ -200,7 +202,8 @@ bool SmtpConnImpl::openSession(SocketParams& sp, LogBase& log) {
 }
 
 std::string SmtpConnImpl::heloLine(const char* command) const {
-  std::string name = m_heloHostname;
+  std::string name(trimmedView(m_heloHostname));
+  if (!is7bit(name.data(), name.size())) name = comparableHostName(name);
   if (name.empty()) {
     StringBuffer computer;
     getComputerName(computer);

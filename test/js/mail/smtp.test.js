@@ -220,7 +220,7 @@ test('a message from the queue brings its server, login and envelope', async (t)
 test('all ways of sending, and the file of what was sent', async (t) => {
   const peer = await playServer(t, ['220 hi\r\n', content], ['220 hi\r\n', content]);
   const sentLog = dir('sent.log');
-  const mailman = sender(peer, { LogMailSentFilename: sentLog });
+  const mailman = sender(peer, { LogMailSentFilename: sentLog, HeloHostname: ' bücher.test ' });
   const bytes = new BinData();
   must(bytes, 'AppendString', 'Subject: 2\r\n\r\n.two', 'utf-8');
   must(mailman, 'SendMimeBd', 'joe@a.test', 'Al <al@b.test>, bo@b.test', bytes);
@@ -242,6 +242,7 @@ test('all ways of sending, and the file of what was sent', async (t) => {
 
   const heard = await peer.heard();
   assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, ...Array(7).fill(1)]);
+  assert.match(heard, /^EHLO xn--bcher-kva\.test\r\n/);
   assert.doesNotMatch(heard, /hidden/);
   assert.strictEqual(heard.match(/(X: y\r\n)?Subject: odd\r\n\r\nx/g).join(), 'Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx,Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx');
   assert.match(heard, /^To: x2@b\.test\r$/m);
