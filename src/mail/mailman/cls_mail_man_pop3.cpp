@@ -90,7 +90,9 @@ bool ClsMailMan::Pop3Frame::openSession() {
 }
 
 bool ClsMailMan::Pop3Frame::hasSession() {
-  return begun() && (pop3.isInTransaction() || refuse("Must have a POP3 session already established.", log));
+  if (!begun()) return false;
+  if (!pop3.isInTransaction()) return refuse("Must have a POP3 session already established.", log);
+  return pop3.isSameMailbox() || refuse("The POP3 session is that of another mailbox than the settings name.", log);
 }
 
 // ---- the session ----
@@ -211,12 +213,7 @@ uint32_t ClsMailMan::GetMailboxSize(ProgressEvent* events) {
 
 int32_t ClsMailMan::GetSizeByUidl(const XString& uidl, ProgressEvent* events) {
   Pop3Frame frame(*this, "GetSizeByUidl", events);
-  frame.log.LogDataX("uidl", uidl);
-  int32_t number = -1;
-  if (frame.openSession()) {
-    number = m_pop3.findUidl(std::string(uidl.view()), frame.sp, frame.log);
-    if (number < 0) frame.log.LogError("Failed to lookup message number.");
-  }
+  const int32_t number = frame.openWith(uidl);
   const bool known = number >= 0 && m_pop3.ensureSize(number, frame.sp, frame.log);
   frame.done(known);
   return known ? int32_t(std::min<int64_t>(m_pop3.getSize(number), INT32_MAX)) : 0;
@@ -234,11 +231,9 @@ bool ClsMailMan::DeleteByMsgnum(int32_t number, ProgressEvent* events) {
 
 bool ClsMailMan::DeleteByUidl(const XString& uidl, ProgressEvent* events) {
   Pop3Frame frame(*this, "DeleteByUidl", events);
-  frame.log.LogDataX("uidl", uidl);
-  if (!frame.openSession()) return frame.done(false);
-  frame.expect(3 * Pop3Frame::kCommand);
-  const int32_t number = m_pop3.findUidl(std::string(uidl.view()), frame.sp, frame.log);
-  if (number < 0) return frame.done(refuse("Failed to get message number by UIDL", frame.log));
+  const int32_t number = frame.openWith(uidl);
+  if (number < 0) return frame.done(false);
+  frame.expect(2 * Pop3Frame::kCommand);
   return frame.done(m_pop3.markForDelete(number, frame.sp, frame.log) && frame.endDeleting());
 }
 
@@ -251,15 +246,14 @@ bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
   const std::string uidl(field.view());
   if (uidl.empty()) return frame.done(refuse("No X-UIDL header found", frame.log));
   frame.log.LogData("uidl", uidl.c_str());
-  if (!frame.openSession()) return frame.done(false);
-  frame.expect(3 * Pop3Frame::kCommand);
-  bool refetched = false;
-  const int32_t number = m_pop3.findUidl(uidl, frame.sp, frame.log, &refetched);
-  if (number < 0 && refetched) {
+  if (!frame.openFor({&uidl, 1})) return frame.done(false);
+  if (m_pop3.hasNoUidls()) return frame.done(refuse("Failed to get message number by UIDL", frame.log));
+  const int32_t number = m_pop3.lookupUidl(uidl);
+  if (number < 0) {
     frame.log.LogInfo("Nothing to delete, that UIDL is not in the mailbox.");
     return frame.done(true);
   }
-  if (number < 0) return frame.done(refuse("Failed to get message number by UIDL", frame.log));
+  frame.expect(2 * Pop3Frame::kCommand);
   return frame.done(m_pop3.markForDelete(number, frame.sp, frame.log) && frame.endDeleting());
 }
 
@@ -273,7 +267,7 @@ bool ClsMailMan::Pop3Frame::isFromHere(ClsEmail& email) {
 }
 
 bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
-  if (!openSession()) return false;
+  if (!openFor(uidls)) return false;
   expect(kCommand * (int64_t(uidls.size()) + 2));
   if (!pop3.ensureUidls(sp, log) || pop3.hasNoUidls()) return refuse("Failed to get UIDLs", log);
   std::vector<int32_t> numbers;

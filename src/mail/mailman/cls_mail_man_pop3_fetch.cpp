@@ -25,18 +25,25 @@ bool ClsMailMan::Pop3Frame::prepareFetch(int32_t number, bool withUidl) {
   return pop3.isInTransaction();
 }
 
+// A message that has come since the session began is seen by the next one.
+bool ClsMailMan::Pop3Frame::openFor(std::span<const std::string> uidls) {
+  const uint32_t before = pop3.getSessionId();
+  if (!openSession()) return false;
+  const bool isNew = pop3.getSessionId() != before;
+  const auto isListed = [this](const std::string& uidl) { return pop3.findUidl(uidl, sp, log) >= 0; };
+  if (std::ranges::all_of(uidls, isListed)) return true;
+  if (isAborted()) return false;
+  if (pop3.isInTransaction() && (isNew || pop3.hasDeletions() || pop3.hasNoUidls())) return true;
+  pop3.closePopConnection(log);
+  return openSession() && pop3.ensureUidls(sp, log);
+}
+
 int32_t ClsMailMan::Pop3Frame::openWith(const XString& uidl) {
   log.LogDataX("uidl", uidl);
-  for (bool isFirst = true; openSession(); isFirst = false) {
-    const int32_t number = pop3.findUidl(std::string(uidl.view()), sp, log);
-    if (number >= 0) return number;
-    if (!isFirst || pop3.hasDeletions() || isAborted()) {
-      log.LogError("Failed to get message number by UIDL");
-      break;
-    }
-    pop3.closePopConnection(log);  // a message that has come since the session began is seen by the next one
-  }
-  return -1;
+  const std::string wanted(uidl.view());
+  const int32_t number = openFor({&wanted, 1}) ? pop3.lookupUidl(wanted) : -1;
+  if (number < 0) log.LogError("Failed to get message number by UIDL");
+  return number;
 }
 
 bool ClsMailMan::Pop3Frame::fetchMime(int32_t number, DataBuffer& out) {
@@ -113,6 +120,13 @@ ClsEmail* ClsMailMan::FetchSingleHeaderByUidl(int32_t numBodyLines, const XStrin
 
 // ---- lists ----
 
+// A message that is damaged, or that another client has deleted meanwhile, must not hide those behind it. But a server
+// that refuses several in a row has another reason.
+bool ClsMailMan::Pop3Frame::isOnlyRefused() {
+  constexpr int kMost = 3;
+  return pop3.isInTransaction() && !isAborted() && ++m_numRefused < kMost;
+}
+
 // What came before a failure is the result. But a mailbox of which nothing came must not look like an empty one.
 template <class List>
 List* ClsMailMan::Pop3Frame::finish(const Ref<List>& list, int32_t count, bool isWhole) {
@@ -185,6 +199,7 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> 
   const Filter filter(m_mailMan.m_filter, log);
   if (!bundle || !filter.isReadable()) return done<ClsEmailBundle*>(nullptr);
   std::vector<Taken> taken;
+  bool isWhole = true;
   size_t i = 0;
   for (size_t asked = 0; i < wanted.size() && !isAborted(); ++i) {
     const int32_t number = wanted[i];
@@ -195,15 +210,20 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchFullEmails(std::span<const int32_t> 
     const std::string uidl(pop3.getUidl(number));
     const int64_t size = pop3.getSize(number);
     Ref<ClsEmail> email = fetch();
+    if (!email && isOnlyRefused()) {
+      isWhole = false;
+      continue;
+    }
     if (!email && !isAborted() && reopenFor(number, uidl, size)) email = fetch();
     if (!email) break;
+    m_numRefused = 0;
     if (!filter.accepts(*email)) continue;
     if (!bundle->addEmailObject(email)) break;
     taken.push_back({number, pop3.getSessionId(), uidl});
   }
+  isWhole = isWhole && i == wanted.size();
   const bool isDeleted = remove && deleteTaken(taken);
-  return finish(bundle, int32_t(taken.size()),
-                remove ? isDeleted && (i == wanted.size() || !taken.empty()) : i == wanted.size());
+  return finish(bundle, int32_t(taken.size()), remove ? isDeleted && (isWhole || !taken.empty()) : isWhole);
 }
 
 bool ClsMailMan::Pop3Frame::openMailbox(std::vector<int32_t>& numbers) {
@@ -241,13 +261,19 @@ ClsEmailBundle* ClsMailMan::Pop3Frame::fetchHeaders(std::span<const int32_t> num
   const Ref<ClsEmailBundle> bundle = newBundle();
   const Filter filter(m_mailMan.m_filter, log);
   if (!bundle || !filter.isReadable()) return done<ClsEmailBundle*>(nullptr);
+  bool isWhole = true;
   size_t i = 0;
   for (size_t asked = 0; i < numbers.size() && !isAborted(); ++i) {
     if (i == asked) asked += fetchAhead(numbers.subspan(i), numBodyLines);
     const Ref<ClsEmail> email = pop3.fetchSingleHeader(numbers[i], numBodyLines, sp, log);
+    if (!email && isOnlyRefused()) {
+      isWhole = false;
+      continue;
+    }
     if (!email || (filter.accepts(*email) && !bundle->addEmailObject(email))) break;
+    m_numRefused = 0;
   }
-  return finish(bundle, bundle->get_MessageCount(), i == numbers.size());
+  return finish(bundle, bundle->get_MessageCount(), isWhole && i == numbers.size());
 }
 
 ClsEmailBundle* ClsMailMan::GetAllHeaders(int32_t numBodyLines, ProgressEvent* events) {
@@ -270,12 +296,13 @@ ClsEmailBundle* ClsMailMan::GetHeaders(int32_t numBodyLines, int32_t first, int3
                             numBodyLines);
 }
 
-// `fetch` gets the number of each message that is there, and ends the list with false.
+// `fetch` gets the number of each message that is there; false: it did not come.
 template <class Fetch>
 ClsMailMan::Pop3Frame::Came ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* list, Pop3::BodyLines lines,
                                                                Fetch fetch) {
-  if (!checkObjectArg(list, log) || !openSession() || !pop3.sendStat(sp, log) || !listMessages(true)) return Came::None;
+  if (!checkObjectArg(list, log)) return Came::None;
   std::vector<std::string> uidls = textsOf(*list);
+  if (!openFor(uidls) || !pop3.sendStat(sp, log) || !listMessages(true)) return Came::None;
   std::erase_if(uidls, [&](const std::string& uidl) {
     if (pop3.lookupUidl(uidl) >= 0) return false;
     log.LogData("UidlNotFound", uidl.c_str());
@@ -292,16 +319,22 @@ ClsMailMan::Pop3Frame::Came ClsMailMan::Pop3Frame::fetchByUidl(ClsStringArray* l
   } else {
     expect(kCommand * int64_t(uidls.size()));
   }
+  Came came = Came::All;
   for (size_t i = 0, asked = 0; i < numbers.size(); ++i) {
     if (isAborted()) return Came::Some;
     if (i == asked) asked += fetchAhead(std::span(numbers).subspan(i), lines);
     if (pop3.isMarked(numbers[i])) {
       log.LogData("alreadyMarkedForDelete", uidls[i].c_str());
-    } else if (pop3.lookupUidl(uidls[i]) != numbers[i] || !fetch(numbers[i])) {
+    } else if (pop3.lookupUidl(uidls[i]) != numbers[i]) {
       return Came::Some;
+    } else if (fetch(numbers[i])) {
+      m_numRefused = 0;
+    } else {
+      came = Came::Some;
+      if (!isOnlyRefused()) break;
     }
   }
-  return Came::All;
+  return came;
 }
 
 ClsEmailBundle* ClsMailMan::Pop3Frame::fetchBundle(ClsStringArray* uidls, Pop3::BodyLines lines) {
@@ -373,13 +406,12 @@ bool ClsMailMan::GetMailboxInfoXml(XString& out, ProgressEvent* events) {
   frame.expect(3 * Pop3Frame::kCommand);
   if (!m_pop3.ensureStat(frame.sp, frame.log)) return frame.done(refuse("Failed to get mailbox stats", frame.log));
   if (!frame.listMessages(false)) return frame.done(false);
-  const int32_t count = m_pop3.getCount();
-  std::string xml =
-      "<mailbox count=\"" + std::to_string(count) + "\" size=\"" + std::to_string(m_pop3.getTotalSize()) + "\">\r\n";
-  for (int32_t number = 1; number <= count; ++number) {
+  std::string xml = "<mailbox count=\"" + std::to_string(m_pop3.getCount()) + "\" size=\"" +
+                    std::to_string(m_pop3.getTotalSize()) + "\">\r\n";
+  for (const int32_t number : m_pop3.getNumbers()) {
     const int64_t size = m_pop3.getSize(number);
     StringBuffer uidl(m_pop3.getUidl(number));
-    if (size < 0 || uidl.isEmpty()) continue;
+    if (uidl.isEmpty()) continue;
     uidl.escapeXmlChars();
     xml.append("<email uidl=\"").append(uidl.view()).append("\" size=\"") += std::to_string(size) + "\" />\r\n";
   }

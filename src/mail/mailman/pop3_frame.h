@@ -49,7 +49,8 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   bool deleteAll(const std::vector<std::string>& uidls);
   bool isFromHere(ClsEmail& email);  // else the account of the settings has no message with its UIDL, or another one
 
-  int32_t openWith(const XString& uidl);  // a session, and the number of the message in it, or -1
+  bool openFor(std::span<const std::string> uidls);  // a session that lists these messages, as far as they are there
+  int32_t openWith(const XString& uidl);             // the same, and the number of the message in it, or -1
   bool fetchMime(int32_t number, DataBuffer& out);
   Ref<ClsEmail> fetchEmail(int32_t number);
   Ref<ClsEmail> fetchHeader(int32_t number, int32_t numBodyLines);
@@ -67,6 +68,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
  private:
   bool prepareFetch(int32_t number, bool withUidl);
+  bool isOnlyRefused();
   bool reopenFor(int32_t number, const std::string& uidl, int64_t size);
   size_t fetchAhead(std::span<const int32_t> numbers, Pop3::BodyLines lines);
   ClsEmailBundle* fetchFullEmails(std::span<const int32_t> numbers, bool remove);
@@ -83,6 +85,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
   List* finish(const Ref<List>& list, int32_t count, bool isWhole);
 
   ClsMailMan& m_mailMan;
+  int m_numRefused = 0;  // messages in a row
 };
 
 }  // namespace tolvane

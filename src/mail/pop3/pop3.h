@@ -63,6 +63,7 @@ class Pop3 {
   bool ensureTransactionState(SocketParams& sp, LogBase& log);  // both, unless there is a session
   bool isInTransaction() const { return m_inTransaction; }
   bool isConnected(LogBase& log) const;
+  bool isSameMailbox() const;  // as that which the settings name now
   uint32_t getSessionId() const { return m_inTransaction ? m_numLogins : 0; }
   // What is marked for deletion outlives a session that the server or a failure has ended: the next one marks it again,
   // or fails. QUIT makes it true.
@@ -97,9 +98,8 @@ class Pop3 {
   bool hasNoUidls() const { return m_mailbox.noUidls; }  // the server doesn't know them
   std::string_view getUidl(int32_t number) const;        // empty: not listed
   bool ensureUidl(int32_t number, SocketParams& sp, LogBase& log);
-  int32_t lookupUidl(const std::string& uidl) const;  // the number of its message, or -1
-  // The same. What is missing is looked for in a new list; `refetched` tells whether there was one.
-  int32_t findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, bool* refetched = nullptr);
+  int32_t lookupUidl(const std::string& uidl) const;                          // the number of its message, or -1
+  int32_t findUidl(const std::string& uidl, SocketParams& sp, LogBase& log);  // the same, after a new list if need be
 
   bool markForDelete(int32_t number, SocketParams& sp, LogBase& log);
   // The same for many, at once if the server takes that. False: not all of them are marked.
@@ -161,8 +161,8 @@ class Pop3 {
 
   bool startTls(const std::string& host, SocketParams& sp, LogBase& log);
   bool isAsSafeAsWanted() const;
-  bool isSameMailbox() const;
   void noteMarked(int32_t number);
+  void noteReset();
   bool markAgain(bool wasTold, SocketParams& sp, LogBase& log);
   std::string server() const;
   std::string userName() const;

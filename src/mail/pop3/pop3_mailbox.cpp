@@ -133,11 +133,9 @@ bool Pop3::ensureUidl(int32_t number, SocketParams& sp, LogBase& log) {
   return true;
 }
 
-int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, bool* refetched) {
-  if (refetched) *refetched = false;
+int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log) {
   if (const int32_t known = lookupUidl(uidl); known >= 0 || m_mailbox.noUidls) return known;
   if (!listUidls(sp, log)) return -1;
-  if (refetched) *refetched = true;
   const int32_t number = lookupUidl(uidl);
   if (number >= 0) return number;
   log.LogError("UIDL not found on POP3 server");
@@ -149,12 +147,19 @@ int32_t Pop3::findUidl(const std::string& uidl, SocketParams& sp, LogBase& log, 
 
 void Pop3::noteMarked(int32_t number) {
   m_mailbox.deleted.insert(number);
+  m_mailbox.count = -1;  // the server counts it no more
   m_marked.account = account();
   if (const string_view uidl = getUidl(number); uidl.empty()) {
     m_marked.hasUnnamed = true;
   } else {
     m_marked.uidls.emplace(uidl);
   }
+}
+
+void Pop3::noteReset() {
+  m_mailbox.deleted.clear();
+  m_mailbox.count = -1;
+  forgetDeletions();
 }
 
 // In a new session. Where that can't be, the script hears of it, once.

@@ -240,8 +240,7 @@ bool Pop3::sendNoop(SocketParams& sp, LogBase& log) {
 bool Pop3::sendRset(SocketParams& sp, LogBase& log) {
   std::string reply;
   if (!ask("RSET", reply, sp, log)) return false;
-  m_mailbox.deleted.clear();
-  forgetDeletions();
+  noteReset();
   return true;
 }
 
@@ -252,10 +251,7 @@ bool Pop3::sendRawCommand(string_view command, std::string& reply, SocketParams&
   const string_view word = command.substr(0, command.find(' ')), argument = trimmedView(command.substr(word.size()));
   const auto is = [word](string_view name) { return sameNoCase(word, name); };
   if (!ask(command, reply, sp, log, Expect::Challenge)) return false;
-  if (is("RSET")) {
-    m_mailbox.deleted.clear();
-    forgetDeletions();
-  }
+  if (is("RSET")) noteReset();
   if (is("DELE")) noteMarked(StringBuffer(argument).intValue());
   if (is("QUIT")) {
     forgetDeletions();

@@ -65,6 +65,24 @@ test('a mailbox that changes while it is transferred: nothing is deleted that th
   assert.doesNotMatch(await other.heard(1), /RETR|DELE|QUIT/);
 });
 
+test('a message that the server can\'t give hides no other', async (t) => {
+  const begin = [...login, /^STAT\r\n/, '+OK 3 60\r\n', ...list('LIST', '1 20', '2 20', '3 20'), ...list('UIDL', '1 a', '2 b', '3 c')];
+  const listed = [...login, ...list('UIDL', '1 a', '2 b', '3 c'), /^STAT\r\n/, '+OK 3 60\r\n', ...list('LIST', '1 20', '2 20', '3 20')];
+  const refused = (command) => [new RegExp(`^${command}\\r\\n`), '-ERR damaged\r\n'];
+  const whole = [...retr(1, mime('a')), ...refused('RETR 2'), ...retr(3, mime('c'))];
+  const top = (number, text) => [new RegExp(`^TOP ${number} 1\\r\\n`), `+OK\r\n${text}.\r\n`];
+  const uidls = ['a', 'b', 'c'].reduce((all, uidl) => (all.Append(uidl), all), new StringArray());
+  for (const [method, dialogue, ...args] of [['CopyMail', [...begin, ...whole]], ['FetchMultiple', [...listed, ...whole], uidls],
+    ['GetAllHeaders', [...begin, ...top(1, mime('a')), ...refused('TOP 2 1'), ...top(3, mime('c'))], 1]]) {
+    const mailman = reader(await playServer(t, [...dialogue, ...bye]));
+    assert.deepStrictEqual([subjects(mailman[method](...args)), mailman.LastMethodSuccess], ['a c', false], method);
+    must(mailman, 'Pop3EndSession');
+  }
+  const peer = await playServer(t, [...begin, ...whole, /^DELE 1\r\n/, '+OK\r\n', /^DELE 3\r\n/, '+OK\r\n', ...bye]);
+  assert.strictEqual(subjects(reader(peer).TransferMail()), 'a c');
+  await peer.heard();
+});
+
 test('many messages are asked for at once, where the server takes that', async (t) => {
   const names = ['a', 'b', 'c', 'd', 'e'];
   const lists = [...list('LIST', ...names.map((_, i) => `${i + 1} 20`)), ...list('UIDL', ...names.map((name, i) => `${i + 1} ${name}`))];
@@ -236,7 +254,7 @@ test('logs in with NTLM', async (t) => {
 
 test('a list keeps the bytes of its messages', async (t) => {
   const text = `${mime('x')}Gr\u00fc\u00dfe\r\n`;
-  const peer = await playServer(t, [...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), ...list('UIDL', '1 a&amp;"'), ...retr(1, text), ...bye]);
+  const peer = await playServer(t, [...login, ...list('UIDL', '1 a&amp;"'), /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), ...retr(1, text), ...bye]);
   const mailman = reader(peer);
   const uidls = new StringArray();
   uidls.Append('a&amp;"');
@@ -274,6 +292,7 @@ test('what is marked for deletion outlives the session, and belongs to its accou
   mailman.PopUsername = 'ann';
   assert.strictEqual(mailman.DeleteEmail(email), false);
   assert.match(mailman.LastErrorText, /another mailbox/);
+  assert.deepStrictEqual([mailman.DeleteByMsgnum(1), mailman.FetchByMsgnum(1)], [false, null], 'these are numbers of the old one');
   mailman.PopUsername = 'joe';
   must(mailman, 'Pop3EndSessionNoQuit');
 });

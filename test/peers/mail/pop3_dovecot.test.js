@@ -98,6 +98,30 @@ test('headers, and the whole of one of them', { skip }, async () => {
   must(mailman, 'Pop3EndSession');
 });
 
+test('mail that came after the session began is found by its id, and deleted', { skip }, async () => {
+  const uses = {
+    FetchMultiple: (old, email) => subjects(must(old, 'FetchMultiple', listOf(email.Uidl))) === 'new',
+    FetchMultipleMime: (old, email) => must(old, 'FetchMultipleMime', listOf(email.Uidl)).Count === 1,
+    GetSizeByUidl: (old, email) => must(old, 'GetSizeByUidl', email.Uidl) > 0,
+    DeleteEmail: (old, email) => old.DeleteEmail(email),
+    DeleteByUidl: (old, email) => old.DeleteByUidl(email.Uidl),
+    DeleteMultiple: (old, email) => old.DeleteMultiple(listOf(email.Uidl)),
+  };
+  const old = await open([mailOf(0)]);
+  const mail = await started;
+  for (const [name, use] of Object.entries(uses)) {
+    must(old, 'GetUidls');
+    mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', mail.dir('new.eml', mailOf('new')) || mail.dir('new.eml'));
+    const other = Object.assign(new MailMan(), { MailHost: 'localhost', MailPort: mail.popPort, PopUsername: 'joe', PopPassword: 'Secret1' });
+    const all = must(other, 'CopyMail');
+    assert.ok(use(old, all.GetEmail(all.MessageCount - 1)), `${name}\n${old.LastErrorText}`);
+    must(other, 'Pop3EndSession');
+    assert.strictEqual(must(other, 'CheckMail'), all.MessageCount - /Delete/.test(name), name);
+    must(other, 'Pop3EndSession');
+    must(old, 'Pop3EndSession');
+  }
+});
+
 test('deletes what was asked for, when it was asked for', { skip }, async () => {
   const mailman = await open(Array.from({ length: 9 }, (_, i) => mailOf(i)), { ImmediateDelete: false });
   const left = () => (must(mailman, 'Pop3EndSession'), subjects(must(mailman, 'GetAllHeaders', 1)));
@@ -105,6 +129,8 @@ test('deletes what was asked for, when it was asked for', { skip }, async () => 
   const first = must(mailman, 'FetchEmail', uidls.GetString(0));
   must(mailman, 'DeleteEmail', first);
   assert.strictEqual(mailman.DeleteEmail(first), false, 'marked already');
+  assert.strictEqual(mailman.CheckMail(), 8);
+  assert.match(must(mailman, 'GetMailboxInfoXml'), /^<mailbox count="8" size="\d+">\r\n(<email [^>]+>\r\n){8}<\/mailbox>$/);
   assert.strictEqual(subjects(must(mailman, 'CopyMail')), '1 2 3 4 5 6 7 8');
   assert.strictEqual(mailman.FetchEmail('none'), null);
   assert.strictEqual(mailman.Pop3SessionId, 1, 'what is marked is not forgotten');
