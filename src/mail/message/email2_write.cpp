@@ -245,25 +245,27 @@ void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& 
   m_header.replaceField("Content-Type", value.getString(), log);
 }
 
-// From UTF-8 to the charset of the e-mail, which becomes the one to name. Nothing for a text that is sent as it is; false
-// when the charset can't hold it.
+// From UTF-8 to the charset of the e-mail, which becomes the one to name. Nothing for a text that is sent as it is. False
+// when the charset can't hold it: then it leaves as UTF-8.
 bool Email2::convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const {
   if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
     return m_body->is7bit() || codePage == CodePage::utf8;
   }
   if (log.m_verboseLogging) log.LogDataUint32("cp", codePage);
-  std::string_view text = m_body->view();
   StringBuffer html, declared;
-  if (hasType("text/html")) _qxHtmlHelp::getCharset(text, declared);
-  if (!declared.isEmpty() && uint32_t(codePageFromName(declared.getString())) != codePage) {
+  if (hasType("text/html")) _qxHtmlHelp::getCharset(m_body->view(), declared);
+  const auto declare = [&](uint32_t page, const char* name) {  // a page says it, too
+    if (declared.isEmpty() || uint32_t(codePageFromName(declared.getString())) == page) return false;
     const LogContextExitor context(log, "processHtmlMeta");
-    html.setString(text);
+    html.setString(m_body->view());
     _qxHtmlHelp::removeCharsetMetaTags(html);
-    _qxHtmlHelp::addCharsetMetaTag(html, m_common->m_charset.getName(), log);
-    text = html.view();
-  }
-  if (convertForMail(text, codePage, out, log)) return true;
+    _qxHtmlHelp::addCharsetMetaTag(html, name, log);
+    return true;
+  };
+  const bool isOther = declare(codePage, m_common->m_charset.getName());
+  if (convertForMail(isOther ? html.view() : m_body->view(), codePage, out, log)) return true;
   out.clear();
+  if (declare(CodePage::utf8, "utf-8")) out.append(html.view());
   return false;
 }
 

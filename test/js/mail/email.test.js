@@ -186,6 +186,9 @@ test('bodies', () => {
   one.Body = '“quoted”';
   one.Charset = 'iso-8859-1';
   assert.match(one.GetMime(), /charset=windows-1252/);
+  const page = newEmail({ Body: '<html><body>Привет</body></html>' });
+  page.Charset = 'iso-8859-1'; // which lacks these letters
+  assert.deepStrictEqual(page.GetMime().replace(/=\r\n/g, '').match(/charset=(3D)?[\w-]+/g), ['charset=utf-8', 'charset=3Dutf-8']);
 
   const binary = newEmail();
   must(binary, 'SetBinaryBody', Buffer.from([0, 255]), 'application/pdf', 'attachment', 'a.pdf');
