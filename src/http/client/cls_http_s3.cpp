@@ -37,12 +37,10 @@ std::string inPath(string_view name, string_view plain = "-._~/") {
   std::string path;
   for (size_t i = 0; i < name.size(); ++i) {
     const char c = name[i];
-    const bool isEscape =
-        c == '%' && i + 2 < name.size() && hexDigitValue(name[i + 1]) >= 0 && hexDigitValue(name[i + 2]) >= 0;
-    if (isAsciiAlnum(c) || plain.find(c) != plain.npos || isEscape) {
+    if (isAsciiAlnum(c) || plain.find(c) != plain.npos || isEscape(name, i)) {
       path += c;
     } else {
-      path += {'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]};
+      appendEscaped(c, path);
     }
   }
   return path;

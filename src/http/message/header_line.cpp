@@ -38,8 +38,13 @@ void getBasicLogin(std::string_view login, std::string_view password, StringBuff
   out.appendBase64(pair.getString(), pair.getSize());
 }
 
-static void appendEscaped(char c, std::string& out) {
+void appendEscaped(char c, std::string& out) {
   out.append({'%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]});
+}
+
+bool isEscape(std::string_view text, size_t at) {
+  return at + 2 < text.size() && text[at] == '%' && hexDigitValue(text[at + 1]) >= 0 &&
+         hexDigitValue(text[at + 2]) >= 0;
 }
 
 void appendFormName(std::string_view name, StringBuffer& out) {

@@ -23,6 +23,10 @@ void getBasicLogin(std::string_view login, std::string_view password, StringBuff
 // Appends a name of a form between quotes, as browsers do: a quote becomes %22, line ends %0D and %0A.
 void appendFormName(std::string_view name, StringBuffer& out);
 
+// A byte in a URL as %XX, and whether one is written so at this place of a text.
+void appendEscaped(char c, std::string& out);
+bool isEscape(std::string_view text, size_t at);
+
 // For what stands in a request line: blanks, control characters, bytes above 7E and what no URL may hold become %XX.
 std::string requestLineText(std::string_view text);
 

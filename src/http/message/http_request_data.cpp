@@ -47,12 +47,10 @@ class CharsetText {
 void appendParamName(string_view name, StringBuffer& out) {
   for (size_t i = 0; i < name.size(); ++i) {
     const char c = name[i];
-    const bool isEscape =
-        c == '%' && i + 2 < name.size() && hexDigitValue(name[i + 1]) >= 0 && hexDigitValue(name[i + 2]) >= 0;
     if (c == ' ') {
       out.appendChar('+');
     } else if (uint8_t(c) < 0x20 || uint8_t(c) >= 0x7F || c == '&' || c == '=' || c == '+' || c == '#' ||
-               (c == '%' && !isEscape)) {
+               (c == '%' && !isEscape(name, i))) {
       out.appendChar3('%', kHexUpper[uint8_t(c) >> 4], kHexUpper[uint8_t(c) & 15]);
     } else {
       out.appendChar(c);

@@ -34,6 +34,21 @@ static size_t countStepsUp(string_view path) {
   }
 }
 
+// The plain text of a parameter, but for the escapes in it, as a part of the path or of its query.
+static std::string pathValue(string_view value, bool inQuery) {
+  const string_view special = inQuery ? "?#&+" : "?#";
+  std::string text;
+  for (size_t i = 0; i < value.size(); ++i) {
+    const char c = value[i];
+    if (special.find(c) != special.npos || (c == '%' && !isEscape(value, i))) {
+      appendEscaped(c, text);
+    } else {
+      text += c;
+    }
+  }
+  return text;
+}
+
 // Puts the values of the path's parameters in their places. A value can't begin a query, or lead to another folder.
 bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log) {
   m_pathSecrets.clear();
@@ -53,12 +68,9 @@ bool ClsRest::preparePath(const XString& given, StringBuffer& path, LogBase& log
       path.appendChar(text[i++]);
       continue;
     }
-    value.replaceAllOccurrences("?", "%3F");
-    value.replaceAllOccurrences("#", "%23");
-    if (inQuery) value.replaceAllOccurrences("&", "%26");
-    path.appendSb(value);
-    if (maskSecretValue(name.view(), value.view()) != value.view())
-      m_pathSecrets.push_back(requestLineText(value.view()));
+    const std::string part = pathValue(value.view(), inQuery);
+    path.append(part);
+    if (maskSecretValue(name.view(), part) != part) m_pathSecrets.push_back(requestLineText(part));
     i += name.getSize();
   }
   path.setString(requestLineText(path.view()));

@@ -284,6 +284,8 @@ test('nothing in a path, a parameter or a field adds to the request', () => {
   rest.AddPathParam('{id}', 'x?admin=1#{no}');
   rest.AddPathParam('{no}', '7');
   assert.strictEqual(url('/{id}/{no}?a=1'), '/x%3Fadmin=1%23%7Bno%7D/7?a=1');
+  rest.AddPathParam('{id}', '5% a+b&c%2F');
+  assert.strictEqual(url('/{id}?{id}'), '/5%25%20a+b&c%2F?5%25%20a%2Bb%26c%2F');
   rest.AddPathParam('{id}', 'x/%2E%2e/y');
   assert.strictEqual(rest.FullRequestNoBody('GET', '/{id}'), null);
   rest.ClearAllPathParams();
