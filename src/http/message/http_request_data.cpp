@@ -107,6 +107,10 @@ void HttpRequestData::removeParam(string_view name) {
 bool HttpRequestData::addSubHeader(int index, string_view name, const char* value, LogBase& log) {
   if (!itemAt(index) || index > 1000) return refuse("No HTTP request part at the specified index.", log);
   HttpRequestItem& item = m_items[size_t(index)];
+  if (sameNoCase(trimmedView(name), "Content-Type")) {
+    item.m_contentType = trimmedView(value);
+    return true;
+  }
   auto headers = std::make_shared<MimeHeader>();  // copies of the item share the old one
   headers->m_control.m_plainValues = true;
   if (item.m_headers) headers->copyFrom(*item.m_headers);
@@ -286,8 +290,7 @@ bool HttpRequestData::writeParts(Writer& writer, std::vector<int64_t>& fileSizes
     }
     if (const std::string type = contentTypeOf(item); !type.empty()) appendHeaderLine("Content-Type", type, header);
     if (item.m_headers) {
-      const MimeHeader::HttpSkip skip{
-          .contentType = true, .contentLength = true, .expect = true, .transferEncoding = true};
+      const MimeHeader::HttpSkip skip{.contentLength = true, .expect = true, .transferEncoding = true};
       item.m_headers->getMimeHeaderHttp2(header, CodePage::utf8, skip, log);
     }
 

@@ -106,17 +106,19 @@ test('HttpRequest uploads forms that a server reads', async () => {
   must(request, 'AddStringForUpload', 'latin', 'l.html', 'é', 'iso-8859-1');
   must(request, 'AddBdForUpload', 'empty', 'none', new tolvane.BinData(), '');
   must(request, 'AddSubHeader', 0, 'X-Note', 'y');
+  must(request, 'AddSubHeader', 0, 'content-type', 'application/json');
+  must(request, 'AddSubHeader', 1, 'Content-Type', 'text/csv');
   assert.strictEqual(request.AddSubHeader(9, 'X', 'y'), false);
   const got = await received(request);
   const form = await formOf(got);
   assert.deepStrictEqual(form.map(([name, part]) => [name, part.name, part.type]), [
-    ['text', undefined, undefined], ['file', 'ä.txt', 'text/plain'], ['a"b', 'q".bin', 'application/x; q=1'],
+    ['text', undefined, undefined], ['file', 'ä.txt', 'text/csv'], ['a"b', 'q".bin', 'application/x; q=1'],
     ['latin', 'l.html', 'text/html'], ['empty', 'none', 'application/octet-stream'],
   ]);
   assert.strictEqual(form[0][1], 'é"');
   const contents = await Promise.all(form.slice(1).map(async ([, part]) => Buffer.from(await part.arrayBuffer()).toString('latin1')));
   assert.deepStrictEqual(contents, ['from disk', '\0\r\n\xff', '\xe9', '']);
-  assert.match(got.body.toString(), /name="text"\r\nX-Note: y\r\n\r\n/);
+  assert.match(got.body.toString(), /name="text"\r\nContent-Type: application\/json\r\nX-Note: y\r\n\r\n/);
 
   fs.rmSync(file);
   assert.strictEqual(request.GenerateRequestText(), null);
