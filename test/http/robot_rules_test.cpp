@@ -7,7 +7,8 @@ using namespace tolvane;
 TEST(RobotRules, GroupsAndPatterns) {
   const char* const text =
       "Disallow: /nobody\nUser-agent: one\nUser-agent: *  # all\nDisallow: /private\nAllow: /private/ok\r\n"
-      "Disallow: /*.cgi\nDisallow: /end$\nDisallow:\n\nuser-agent: Two/2.0\nCrawl-delay: 1\nDisallow: /two\n"
+      "Disallow: /*.cgi\nDisallow: /end$\nDisallow: /%7ejoe/caf%c3%A9%2f\nDisallow:\n\n"
+      "user-agent: Two/2.0\nCrawl-delay: 1\nDisallow: /two\n"
       "User-agent: two\nDisallow: /more*x*y$\n";
   const struct {
     const char *agent, *path;
@@ -17,7 +18,8 @@ TEST(RobotRules, GroupsAndPatterns) {
       {"Any", "/PRIVATE", true},        {"Any", "/a/b.cgi?c", false}, {"Any", "/end", false},
       {"Any", "/end?", true},           {"one", "/private", false},   {"TWO/3", "/private", true},
       {"two", "/two/x", false},         {"two", "/more/x/y", false},  {"two", "/more/x/y/z", true},
-      {"two", "/more/xy/xyy", false},   {"", "/private", false},
+      {"two", "/more/xy/xyy", false},   {"", "/private", false},      {"Any", "/~joe/café%2F", false},
+      {"Any", "/~joe/café/", true},
   };
   for (const auto& c : cases) EXPECT_EQ(RobotRules(text, c.agent).allows(c.path), c.allowed) << c.agent << c.path;
   EXPECT_TRUE(RobotRules("", "x").allows("/"));

@@ -2,11 +2,33 @@
 
 #include <algorithm>
 
+#include "core/string/cstring.h"
 #include "core/string/text_view.h"
+#include "http/message/header_line.h"
 
 namespace tolvane {
 
 using std::string_view;
+
+// A path and a pattern can be written in several ways, with escapes and without.
+static std::string inOneForm(string_view text) {
+  const std::string escaped = requestLineText(text);
+  std::string form;
+  for (size_t i = 0; i < escaped.size(); ++i) {
+    if (!isEscape(escaped, i)) {
+      form += escaped[i];
+      continue;
+    }
+    const char c = char(hexDigitValue(escaped[i + 1]) * 16 + hexDigitValue(escaped[i + 2]));
+    if (isAsciiAlnum(c) || string_view("-._~").find(c) != string_view::npos) {
+      form += c;
+    } else {
+      appendEscaped(c, form);
+    }
+    i += 2;
+  }
+  return form;
+}
 
 // A group begins with one or more names. The rules of all groups with our own name count, or else those for "*".
 RobotRules::RobotRules(string_view text, string_view userAgent) {
@@ -33,8 +55,8 @@ RobotRules::RobotRules(string_view text, string_view userAgent) {
     if (!isAllowed && !sameNoCase(key, "disallow")) continue;
     isNamed = false;
     if (value.empty()) continue;
-    if (isOurs) m_rules.push_back({std::string(value), isAllowed});
-    if (isForAll) forAll.push_back({std::string(value), isAllowed});
+    if (isOurs) m_rules.push_back({inOneForm(value), isAllowed});
+    if (isForAll) forAll.push_back({inOneForm(value), isAllowed});
   }
   if (!hasOurs) m_rules = std::move(forAll);
 }
@@ -62,7 +84,8 @@ static bool covers(string_view pattern, string_view path) {
 }
 
 // The longest pattern decides, and of two as long the one that allows.
-bool RobotRules::allows(string_view path) const {
+bool RobotRules::allows(string_view pathWithQuery) const {
+  const std::string path = inOneForm(pathWithQuery);
   const Rule* decisive = nullptr;
   for (const Rule& rule : m_rules) {
     if (!covers(rule.pattern, path)) continue;
