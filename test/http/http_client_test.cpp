@@ -437,12 +437,14 @@ TEST(HttpClient, Cache) {
   std::filesystem::remove_all(folder);
   std::filesystem::create_directory(folder);
   const auto answer = [](const std::string& fields) { return "HTTP/1.1 200 OK\r\n" + fields + kOk.substr(17); };
-  const std::string past = "Thu, 21 Mar 2019 10:15:00 GMT", isSame = "HTTP/1.1 304 Not Modified\r\n\r\n";
+  const std::string past = "Thu, 21 Mar 2019 10:15:00 GMT",
+                    isSame = "HTTP/1.1 304 Not Modified\r\nCache-Control: max-age=60\r\n\r\n";
   const struct {
     std::string fields;
     const char* asks;  // the second time; null: not at all, "": as if for the first time
   } cases[] = {
       {"Cache-Control: private, max-age=60\r\n", nullptr},
+      {"Cache-Control: max-age=60\r\nExpires: " + past + "\r\n", nullptr},
       {"Content-Type: text/plain\r\n", nullptr},
       {"Cache-Control: private, No-Store, must-revalidate\r\n", ""},
       {"Cache-Control: max-age=60\r\nCache-Control: no-store\r\n", ""},
@@ -466,6 +468,9 @@ TEST(HttpClient, Cache) {
     EXPECT_FALSE(client.result.isFromCache());
     EXPECT_EQ(client.answer(url), "200 ok") << client.logText();
     EXPECT_EQ(client.result.isFromCache(), !c.asks || isConditional);
+    if (isConditional) {  // then the server has said how long it holds
+      EXPECT_EQ(client.answer(url), "200 ok") << client.logText();
+    }
     const auto heard = server.heard().at(0);
     ASSERT_EQ(heard.size(), c.asks ? 2u : 1u);
     const std::string second = c.asks ? heard[1] : "";

@@ -62,33 +62,40 @@ bool getDate(const HttpResponseHeader& header, const char* name, TolvaneSysTime&
   return header.getFieldValue(name, value) && out.setFromRfc822(value.getString(), log);
 }
 
-void computeCacheExpiration(const CacheControl& rules, const HttpResponseHeader& header, TolvaneSysTime& out,
-                            LogBase& log) {
-  TolvaneSysTime now, date;
-  now.getCurrentGmt();
-  const auto in = [&](int64_t seconds) {
-    out = now;
-    out.addSeconds(seconds);
-  };
-  if (getDate(header, "Expires", date, log)) {
-    constexpr int64_t kFar = 366 * 86400;
-    if (!rules.m_ignoreStaleExpires || date.toUnixTime64() - now.toUnixTime64() < kFar) {
-      out = date;
-      return;
-    }
-  }
+// What the server itself says. Where it names both, the age goes before the date, which is for older programs.
+bool getExpiration(const CacheControl& rules, const HttpResponseHeader& header, TolvaneSysTime& out, LogBase& log) {
   int64_t seconds = 0;
   anyDirective(header, [&](string_view directive) {
     if (directive.starts_with("max-age="))
       std::from_chars(directive.data() + 8, directive.data() + directive.size(), seconds);
     return seconds != 0;
   });
-  if (seconds > 0) return in(std::min<int64_t>(seconds, INT32_MAX));
-  if (rules.m_freshnessAlgorithm == 1 && getDate(header, "Last-Modified", date, log)) {
-    const int64_t age = now.toUnixTime64() - date.toUnixTime64();
-    if (age > 0) return in(int64_t(double(age) * rules.m_lmFactor / 100));
+  TolvaneSysTime now, date;
+  now.getCurrentGmt();
+  if (seconds > 0) {
+    out = now;
+    out.addSeconds(std::min<int64_t>(seconds, INT32_MAX));
+    return true;
   }
-  in(std::max<int64_t>(int64_t{rules.m_defaultFreshPeriod} * 60, 600));
+  constexpr int64_t kFar = 366 * 86400;
+  if (!getDate(header, "Expires", date, log) ||
+      (rules.m_ignoreStaleExpires && date.toUnixTime64() - now.toUnixTime64() >= kFar))
+    return false;
+  out = date;
+  return true;
+}
+
+void computeCacheExpiration(const CacheControl& rules, const HttpResponseHeader& header, TolvaneSysTime& out,
+                            LogBase& log) {
+  if (getExpiration(rules, header, out, log)) return;
+  int64_t seconds = std::max<int64_t>(int64_t{rules.m_defaultFreshPeriod} * 60, 600);
+  TolvaneSysTime date;
+  out.getCurrentGmt();
+  if (rules.m_freshnessAlgorithm == 1 && getDate(header, "Last-Modified", date, log)) {
+    const int64_t age = out.toUnixTime64() - date.toUnixTime64();
+    if (age > 0) seconds = int64_t(double(age) * rules.m_lmFactor / 100);
+  }
+  out.addSeconds(seconds);
 }
 
 // Answers may differ by fields of the request, which they name in Vary. Their values stand for the answer in a line of
@@ -220,10 +227,12 @@ void updateCache(string_view url, HttpControl& options, const HttpResponseHeader
   }
 }
 
-void renewCache(string_view url, HttpControl& options, const HttpResponseHeader& header, LogBase& log) {
+void renewCache(string_view url, HttpControl& options, const HttpResponseHeader& answer, const HttpResponseHeader& kept,
+                LogBase& log) {
   log.LogInfo("Updating cache entry with new expiration.");
   TolvaneSysTime expires;
-  computeCacheExpiration(options.m_cacheControl, header, expires, log);
+  if (!getExpiration(options.m_cacheControl, answer, expires, log))
+    computeCacheExpiration(options.m_cacheControl, kept, expires, log);
   expires.logTime(log, "newExpiration");
   options.m_cache->updateExpiry(cacheKey(url, options), expires, log);
 }

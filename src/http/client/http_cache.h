@@ -31,7 +31,8 @@ void dropFromCache(std::string_view url, HttpControl& options);
 bool checkHttpCache(std::string_view url, HttpControl& options, CachedResponse& out, LogBase& log);
 void updateCache(std::string_view url, HttpControl& options, const HttpResponseHeader& header, const DataBuffer& body,
                  LogBase& log);
-// The server has said that a kept response still holds.
-void renewCache(std::string_view url, HttpControl& options, const HttpResponseHeader& header, LogBase& log);
+// The server has answered that what is kept still holds, and perhaps until when.
+void renewCache(std::string_view url, HttpControl& options, const HttpResponseHeader& answer,
+                const HttpResponseHeader& kept, LogBase& log);
 
 }  // namespace tolvane

@@ -140,10 +140,12 @@ void HttpClient::keepInCache(Job& job) {
   const std::string_view url = job.url.m_url.view();
   if (answer.getStatusCode() == 304 && job.cached) {
     const LogContextExitor context(m_log, "bodyFromCache");
-    answer.setFromHeaderFields(job.cached->header.view(), m_log);
+    HttpResponseHeader kept;
+    kept.setFromHeaderFields(job.cached->header.view(), m_log);
+    renewCache(url, m_options, answer, kept, m_log);
+    answer.copyFrom(kept);
     job.out.takeData(job.cached->body);
     m_result.setFromCache(true);
-    renewCache(url, m_options, answer, m_log);
   } else if (m_options.m_cacheControl.m_updateCache && answer.getStatusCode() == 200 && isForAll(job)) {
     updateCache(url, m_options, answer, job.out, m_log);
   }
