@@ -65,6 +65,11 @@ static const char* charsetOfMark(const DataBuffer& body) {
                                             : nullptr;
 }
 
+// ISO-2022-JP and its kin have but seven bits, and switch between alphabets with escapes.
+static bool mayBeIso2022(const DataBuffer& body) { return body.containsChar('\x1B') && body.is7bit(); }
+
+bool isUtf8Body(const DataBuffer& body) { return isValidUtf8(body.getData(), body.getSize()) && !mayBeIso2022(body); }
+
 void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, LogBase& log) {
   const bool is7bit = body.is7bit();
   const auto dropIfUseless = [&] {
@@ -72,7 +77,7 @@ void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, Lo
     if (!is7bit && (named < kNoCharsets || named == int32_t(CodePage::ascii))) charset.clear();
   };
   dropIfUseless();
-  if (isHtml && charset.isEmpty() && (!is7bit || body.containsChar('\x1B'))) {  // ISO-2022-JP needs but seven bits
+  if (isHtml && charset.isEmpty() && (!is7bit || mayBeIso2022(body))) {
     _qxHtmlHelp::getCharset(body.view(), charset);
     log.LogDataSb("htmlCharset", charset);
     dropIfUseless();
@@ -109,10 +114,9 @@ void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& bod
     if (!charset.isEmpty()) {
       log.LogDataSb("responseHdrCharset", charset);
       // Many services name the charset of their system here, and write UTF-8 all the same.
-      if ((isXml || isJson || !beginsNoCase(type.view(), "text/")) && !body.containsChar(0) &&
-          isValidUtf8(body.getData(), body.getSize()))
+      if ((isXml || isJson || !beginsNoCase(type.view(), "text/")) && !body.containsChar(0) && isUtf8Body(body))
         charset.setString("utf-8");
-    } else if (isXml && !body.is7bit()) {
+    } else if (isXml && (!body.is7bit() || mayBeIso2022(body))) {
       if (body.convertXmlToUtf8(log)) {
         charset.setString("utf-8");
       } else {

@@ -24,6 +24,9 @@ void unpackGzipFile(const HttpResponseHeader& header, uint64_t maxSize, DataBuff
 // Where the name of a charset is missing, unknown, or of one that has no such letters, the text itself tells.
 void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, LogBase& log);
 
+// Whether a text is UTF-8, whatever charset the server names.
+bool isUtf8Body(const DataBuffer& body);
+
 // The body as a text, by the charset that the header or the document itself names. Bytes that are no text come as they
 // are. The text replaces what out holds, and the body is emptied. NUL bytes become blanks.
 void convertResponseBodyToUtf8(const HttpResponseHeader& header, DataBuffer& body, StringBuffer& out, LogBase& log);

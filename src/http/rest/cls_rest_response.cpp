@@ -13,7 +13,6 @@
 #include "http/rest/rest_parts.h"
 #include "io/limited_buffer.h"
 #include "platform/system.h"
-#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -295,7 +294,7 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
   StringBuffer declared;
   if (isXml) DataBuffer::getXmlEncoding(std::string(body.view().substr(0, 200)).c_str(), declared);
   // Many services name the charset of their system in the header, and write UTF-8 all the same.
-  const bool isUtf8 = (isXml || isJson) && isValidUtf8(body.getData(), body.getSize());
+  const bool isUtf8 = (isXml || isJson) && isUtf8Body(body);
   if (isXml && (!declared.isEmpty() || charset.isEmpty())) {
     body.convertXmlToUtf8(log);
   } else if (!isUtf8) {

@@ -131,6 +131,7 @@ test('texts come in the charset of the answer', () => {
   for (const type of ['text/xml', 'application/xml', 'application/rss+xml', 'application/xml; charset=iso-8859-1', 'application/json;charset=ISO-8859-1']) {
     assert.match(must(http, 'QuickGetStr', `${site}/typed/${encodeURIComponent(type)}`), /<a>ü<\/a>/, type);
   }
+  assert.match(must(http, 'QuickGetStr', `${site}/kana`), /<a>あ<\/a>/);
   // Each method reads them in the same way.
   for (const path of ['text/', 'text/us-ascii', 'text/no-such-charset', 'utf8', 'utf16']) {
     const url = `${site}/${path}`;

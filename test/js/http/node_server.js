@@ -20,6 +20,7 @@ const answers = {
   utf16: (req, res, order) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(order === 'be' ? Buffer.from('\uFEFFGrüße', 'utf16le').swap16() : Buffer.from('\uFEFFGrüße', 'utf16le')),
   utf8: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end('Grüße'),
   typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
+  kana: (req, res) => res.writeHead(200, { 'Content-Type': 'text/xml' }).end('<?xml version="1.0" encoding="iso-2022-jp"?><a>\x1B$B$"\x1B(B</a>'),
   big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
   deflate: (req, res) => res.writeHead(200, { 'Content-Encoding': 'deflate' }).end(zlib.deflateSync(file)),
   gzip: (req, res) => res.writeHead(200, { 'Content-Encoding': 'gzip' }).end(zlib.gzipSync(file)),

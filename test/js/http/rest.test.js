@@ -136,6 +136,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
     ['XML in another charset', answer('200 OK\r\nContent-Type: application/xml; charset=iso-8859-1\r\nContent-Length: 8', Buffer.from('<a>\xFC</a>', 'latin1')), '<a>ü</a>', 200],
     ['a charset that has no such letters', answer('200 OK\r\nContent-Type: text/plain; charset=us-ascii\r\nContent-Length: 1', Buffer.from('\xFC', 'latin1')), 'ü', 200],
     ['a page that names its charset itself', answer('200 OK\r\nContent-Type: text/html\r\nContent-Length: 38', '<meta charset=iso-2022-jp>\x1B$B$"\x1B(B... '), '<meta charset=iso-2022-jp>あ... ', 200],
+    ['JSON in another alphabet', answer('200 OK\r\nContent-Type: application/json; charset=iso-2022-jp\r\nContent-Length: 12', '["\x1B$B$"\x1B(B"]'), '["あ"]', 200],
     ['JSON in another charset', answer('200 OK\r\nContent-Type: application/json; charset=iso-8859-1\r\nContent-Length: 5', Buffer.from('["\xFC"]', 'latin1')), '["ü"]', 200],
   ]) {
     const peer = await playServer(t, [/\r\n\r\n/, data, ...next]);
