@@ -24,6 +24,12 @@ static bool wasWhole(const HttpResult& result, int64_t size, LogBase& log) {
   return true;
 }
 
+// From 300 on, what has come is a page about the file at most.
+static bool hasSentFile(const HttpResult& result, LogBase& log) {
+  const int32_t status = result.m_responseHeader.getStatusCode();
+  return status < 300 || refuse("The server has sent no file.", "responseStatus", status, log);
+}
+
 // ---- Files ----
 
 bool ClsHttp::downloadFile(const char* method, HttpFileMode mode, const XString& url, const XString& path,
@@ -52,8 +58,7 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   if (bool found = false; mode == HttpFileMode::Resume &&
                           wasWhole(m_lastResult, FileSys::fileSizeUtf8_64(path.getUtf8(), &log, found), log))
     return true;
-  const int32_t status = m_lastResult.m_responseHeader.getStatusCode();  // from 300 on nothing has come
-  return status < 300 || refuse("The server has sent no file.", "responseStatus", status, log);
+  return hasSentFile(m_lastResult, log);
 }
 
 bool ClsHttp::Download(const XString& url, const XString& path, ProgressEvent* events) {
@@ -143,7 +148,9 @@ bool ClsHttp::DownloadHash(const XString& url, const XString& hashAlgorithm, con
   frame.log.LogDataX("encoding", encoding);
   DataBuffer bytes, digest;
   const NamedAlgorithm hashId = hashIdFromLooseName(hashAlgorithm.getUtf8());
-  if (!frame.begun() || !checkHashName(hashId, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
+  if (!frame.begun() || !checkHashName(hashId, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log) ||
+      !hasSentFile(m_lastResult, frame.log))
+    return false;
   hashBytesToDb(bytes.getData(), bytes.getSize(), hashId, digest);
   const std::string name(trimmedView(encoding.view()));
   return frame.done(encodeByEncodingMode(encodingModeFromName(name.c_str()), digest.getData(), digest.getSize(),

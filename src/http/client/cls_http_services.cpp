@@ -16,6 +16,8 @@
 #include "pki/cert/cls_cert.h"
 #include "text/content_coding.h"
 #include "text/date_parser.h"
+#include "xml/tree/tree_info.h"
+#include "xml/tree/tree_node.h"
 
 namespace tolvane {
 
@@ -35,6 +37,9 @@ bool ClsHttp::SetCookieXml(const XString& domain, const XString& xml) {
   frame.log.LogDataX("domain", domain);
   frame.log.LogDataUint32("cookieXmlSize", xml.getSizeUtf8());
   frame.log.LogDataX("cookieDir", m_control.m_cookieDir);
+  // An empty text removes the cookies. Any other that is no document would do so unasked.
+  const NodeRef root = TreeNode::parseXml(xml.view(), true);
+  if (!xml.isEmpty() && !(root && root->document().isWhole)) return frame.done(refuse("This is no XML.", frame.log));
   CookieMgr cookies(m_control.m_cookieDir.view(), &m_control.m_memoryCookies);
   return frame.done(cookies.saveXml(domain.view(), xml.view(), frame.log));
 }

@@ -236,6 +236,8 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   assert.strictEqual(must(http, 'PostJson', `${site}/status/201`, '{}').BodyStr, '');
   holds('page 201');
   assert.strictEqual(must(http, 'DownloadHash', `${site}/file/`, 'SHA-256', 'hex').toLowerCase(), crypto.createHash('sha256').update(file).digest('hex'));
+  http.FollowRedirects = false;
+  assert.strictEqual(http.DownloadHash(`${site}/to/elsewhere`, 'SHA-256', 'hex'), null);
 });
 
 test('a resumed download goes on with the same thing, or begins anew', async (t) => {
@@ -322,6 +324,7 @@ test('cookies are kept for their site and no other', () => {
   http.ClearInMemoryCookies();
   assert.deepStrictEqual([cookieSentTo(site), http.GetCookieXml('127.0.0.1')], [undefined, null]);
   must(http, 'SetCookieXml', '127.0.0.1', xml);
+  assert.strictEqual(http.SetCookieXml('127.0.0.1', xml.slice(0, -20)), false);
   assert.strictEqual(cookieSentTo(site), 'sid=a1');
 
   http.CookieDir = dir('cookies/');
