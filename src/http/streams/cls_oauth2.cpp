@@ -291,9 +291,9 @@ ClsOAuth2::Visit ClsOAuth2::answerBrowser(Flow& flow, ClsSocket& browser, string
     page.copyFromX(visit == Visit::HasCode ? m_redirectAllowHtml : m_redirectDenyHtml);
   }
   const std::string status = visit == Visit::Other && code.isEmpty() ? "404 Not Found" : "200 OK";
-  const std::string answer = "HTTP/1.1 " + status + "\r\nContent-Type: text/html\r\nConnection: close\r\n" +
-                             "Content-Length: " + std::to_string(page.view().size()) + "\r\n\r\n" +
-                             std::string(page.view());
+  const std::string answer =
+      "HTTP/1.1 " + status + "\r\nContent-Type: text/html; charset=utf-8\r\nConnection: close\r\n" +
+      "Content-Length: " + std::to_string(page.view().size()) + "\r\n\r\n" + std::string(page.view());
   const bool sent = browser.SendString(XString(answer.c_str()), &flow.events);
   browser.Close(200, nullptr);
   if (sent || visit == Visit::Other) return visit;

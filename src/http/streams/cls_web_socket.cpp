@@ -198,6 +198,7 @@ bool ClsWebSocket::SendPing(const XString& text, ProgressEvent* events) {
 bool ClsWebSocket::SendPong(ProgressEvent* events) {
   WaitingFrame frame(*this, "SendPong", events);
   const std::string payload(m_pingPayload.view().substr(0, WebSocketFrame::kMaxControlPayload));
+  m_needSendPong = false;  // before the next ping can come
   return frame.done(sendFrame(true, WebSocketFrame::kPong, payload, frame.sp, frame.log));
 }
 

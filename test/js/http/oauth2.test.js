@@ -58,6 +58,7 @@ test('signs in with a challenge, and refreshes', async (t) => {
     assert.match(url, /^[^?]*\?response_type=code&scope=a%20b%2Fc&redirect_uri=http%3A%2F%2Flocalhost%3A\d+%2F&client_id=app&state=[-\w]{43}&code_challenge=[-\w]{43}&code_challenge_method=(S256|plain)$/);
     assert.strictEqual(oauth2.AuthFlowState, 1);
     const page = await fetch(url);
+    assert.strictEqual(page.headers.get('content-type'), 'text/html; charset=utf-8');
     assert.match(await page.text(), /Thank you for allowing access/);
     assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
     const [form, tokens] = seen.splice(0);

@@ -100,6 +100,7 @@ test('a script can answer pings itself', () => {
   assert.deepStrictEqual(seen, ['Text', 'Ping', 'Continuation', 'Pong', 'Continuation']);
   assert.strictEqual(socket.NeedSendPong, true);
   must(socket, 'SendPong');
+  assert.strictEqual(socket.NeedSendPong, false);
   socket.GetFrameData();
   assert.deepStrictEqual(JSON.parse(ask(socket, 'heard')), ['pong p1']);
   socket.AbortCheck = () => true;
