@@ -3363,7 +3363,7 @@ export class Http extends ReportingObject {
   ProxyPort: number;
   /** Seconds without a byte from the server after which a call gives up. */
   ReadTimeout: number;
-  /** The verb that follows a redirect with the status 302, `GET` at first. */
+  /** The verb that follows a redirect with the status 302, `GET` at first. The `Quick...` methods keep theirs. */
   RedirectVerb: string;
   /** The field `Referer` of all requests; empty removes it. */
   Referer: string;
@@ -3405,7 +3405,10 @@ export class Http extends ReportingObject {
    * `default`: all.
    */
   SslProtocol: string;
-  /** A file into which response bodies go in place of the memory. What came before a failure stays. */
+  /**
+   * A file into which response bodies go in place of the memory, but not those of the `Quick...` methods. What came
+   * before a failure stays.
+   */
   StreamResponseBodyPath: string;
   /** The cipher suite that the connection uses. */
   readonly TlsCipherSuite: string;
@@ -6498,7 +6501,7 @@ export class Rest extends ReportingObject {
   DebugMode: boolean;
   /** Milliseconds between two calls of `AbortCheck`; 0: it is never called. */
   HeartbeatMs: number;
-  /** The field `Host`, when it must not be the name that `Connect` got. */
+  /** The field `Host`, when it must not be the name that `Connect` got. Set it after `Connect`, which removes it. */
   Host: string;
   /** Milliseconds without a byte after which a call gives up, 30000 at first; 0: it waits for hours. */
   IdleTimeoutMs: number;

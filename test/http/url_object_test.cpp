@@ -92,6 +92,8 @@ TEST(UrlObject, CombinesLinks) {
       {"http://h/a", "app://back?code=1", "app://back?code=1"},
       {"http://h/a", "tel:1", "tel:1"},
       {"http://h/a", "b/c:1", "http://h/b/c:1"},
+      {"http://h/a/b/c", "..\\d.asp?to=e\\f", "http://h/a/d.asp?to=e\\f"},
+      {"http://h/a/b", "\\c", "http://h/c"},
       {"", "x", "x"},
       {"http://h/a", "", "http://h/a"},
   };

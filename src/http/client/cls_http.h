@@ -167,7 +167,7 @@ class ClsHttp : public _clsHttp {
   /// How many connections are kept open for the next requests.
   int32_t get_MaxConnections();
   void put_MaxConnections(int32_t n);
-  /// The verb that follows a redirect with the status 302, `GET` at first.
+  /// The verb that follows a redirect with the status 302, `GET` at first. The `Quick...` methods keep theirs.
   void get_RedirectVerb(XString& out) { read(m_control.m_redirectVerb, out); }
   void put_RedirectVerb(const XString& verb) { write(m_control.m_redirectVerb, verb); }
   /// Responses of another type are refused; empty: any type.
@@ -179,7 +179,8 @@ class ClsHttp : public _clsHttp {
   /// A file to which all that is sent and received is appended. It shows passwords, too.
   void get_SessionLogFilename(XString& out) { read(m_pool.m_sessionLogPath, out); }
   void put_SessionLogFilename(const XString& path) { write(m_pool.m_sessionLogPath, path); }
-  /// A file into which response bodies go in place of the memory. What came before a failure stays.
+  /// A file into which response bodies go in place of the memory, but not those of the `Quick...` methods. What came
+  /// before a failure stays.
   void get_StreamResponseBodyPath(XString& out) { read(m_control.m_streamResponseBodyPath, out); }
   void put_StreamResponseBodyPath(const XString& path) { write(m_control.m_streamResponseBodyPath, path); }
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;

@@ -198,7 +198,9 @@ void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer&
   } else {
     UrlObject page;
     page.crackUrl(base);
-    const string_view path = upTo(relative, "?#"), pagePath = page.m_path.view();
+    std::string path(upTo(relative, "?#"));
+    std::ranges::replace(path, '\\', '/');  // as some servers write it
+    const string_view pagePath = page.m_path.view();
     const string_view folder = pagePath.substr(0, pagePath.rfind('/') + 1);
     StringBuffer host;
     appendHost(page.m_host.view(), page.m_port, https ? 443 : 80, host);
@@ -207,7 +209,7 @@ void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer&
       result += pagePath;
       if (relative.starts_with('#') && !page.m_query.isEmpty()) result.append("?").append(page.m_query.view());
     } else {
-      result += foldDotSegments(path.starts_with('/') ? std::string(path) : std::string(folder).append(path));
+      result += foldDotSegments(path.starts_with('/') ? path : std::string(folder) + path);
     }
     result += relative.substr(path.size());
   }

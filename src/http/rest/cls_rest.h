@@ -222,7 +222,7 @@ class ClsRest : public _clsTls {
   /// tells what the last request has sent.
   void get_Authorization(XString& out);
   void put_Authorization(const XString& value) { putField("Authorization", value); }
-  /// The field `Host`, when it must not be the name that `Connect` got.
+  /// The field `Host`, when it must not be the name that `Connect` got. Set it after `Connect`, which removes it.
   void get_Host(XString& out) { getField("Host", out); }
   void put_Host(const XString& value) { putField("Host", value); }
   /// Requests go to nobody: `GetLastDebugRequest` shows what would have been sent.
