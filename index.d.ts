@@ -2348,7 +2348,7 @@ export class FileAccess extends LoggingObject {
   SymlinkCreate(target: string, link: string): boolean;
   /** Where a symbolic link points to. */
   SymlinkTarget(link: string): string | null;
-  /** Deletes a folder with all that is in it. */
+  /** Deletes a folder with all that is in it. A path that ends with `.` or `..` is refused. */
   TreeDelete(path: string): boolean;
   /** Writes bytes to a file, in place of what it holds. */
   WriteEntireFile(path: string, bytes: Buffer | ArrayBufferView): boolean;

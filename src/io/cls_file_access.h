@@ -121,7 +121,7 @@ class ClsFileAccess : public ClsBase {
   bool DirDelete(const XString& path);
   /// Makes a folder, with those above it, unless it is there.
   bool DirEnsureExists(const XString& path);
-  /// Deletes a folder with all that is in it.
+  /// Deletes a folder with all that is in it. A path that ends with `.` or `..` is refused.
   bool TreeDelete(const XString& path);
   /// The path of a new file that is not there yet.
   bool GetTempFilename(const XString& dir, const XString& prefix, XString& out);

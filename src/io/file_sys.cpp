@@ -145,6 +145,9 @@ bool FileSys::deleteTree(const char* dir, LogBase& log) {
   const bool isLink = fileStatus(link.c_str(), found) && found.isLink;
   if (link.empty() || (!isLink && isSameFile(top.c_str(), "/")))
     return refuse("Refusing to delete the root directory.", log);
+  // Nobody who means one of these says it so: a variable with the name was empty, or the place is another than thought.
+  if (const std::string name = link.substr(link.rfind('/') + 1); name == "." || name == "..")
+    return refuse("Refusing to delete a directory by \".\" or \"..\". Say its name.", log);
   if (top.find('*') != std::string::npos) return refuse("Cannot use wildcards when deleting a directory tree.", log);
   if (isLink) return deleteFile(link.c_str()) || logSystemError(&log);
 

@@ -404,8 +404,12 @@ struct Bind {
     std::tuple<Arg<ClsTask*>> args;
     int withNul = 0;
     if (!convert<ClsTask*>(info, args, withNul)) return;
-    if (Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode()))
-      replacePublicObject(info.GetIsolate(), wrap, made.release());
+    Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode());
+    if (!made) return;
+    // Whoever wants safe connections still gets them.
+    if constexpr (requires(Own& own) { own.copyTlsSettingsFrom(own); })
+      static_cast<Own&>(*made).copyTlsSettingsFrom(static_cast<Own&>(*wrap->pub));
+    replacePublicObject(info.GetIsolate(), wrap, made.release());
   }
 };
 

@@ -184,8 +184,9 @@ test('a server takes clients, also in a task', async (t) => {
 
   const task = finished(server.AcceptNextConnectionAsync(5000));
   const client = await playClient(t, server.ListenPort, ['hello\n', /^who is there/]);
-  const accepted = new Socket();
+  const accepted = Object.assign(new Socket(), { RequireSslCertVerify: true });
   accepted.LoadTaskResult(await task);
+  assert.strictEqual(accepted.RequireSslCertVerify, true); // whoever wants safe connections still gets them
   assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'hello\n');
   assert.deepStrictEqual([accepted.RemoteIpAddress, accepted.LocalPort], ['127.0.0.1', server.ListenPort]);
   const clone = must(accepted, 'CloneSocket');

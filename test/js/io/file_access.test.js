@@ -16,6 +16,8 @@ test('paths mean the same files as in fs', () => {
   for (const name of names) must(files, 'WriteEntireTextFile', dir(`odd\\dir/${name}`), name, 'utf-8', false);
   assert.deepStrictEqual(fs.readdirSync(dir('odd\\dir')).sort(), [...names, 'sub'].sort());
   for (const name of names) assert.strictEqual(files.ReadEntireTextFile(dir(`odd\\dir/${name}`), 'utf-8'), name);
+  for (const up of ['sub/..', 'sub/.', 'sub/../']) assert.strictEqual(files.TreeDelete(`${dir('odd\\dir')}/${up}`), false);
+  assert.ok(fs.existsSync(dir('odd\\dir/sub')));
   must(files, 'TreeDelete', dir('odd\\dir'));
   must(files, 'SetCurrentDir', dir());
   must(files, 'DirAutoCreate', 'x\\y\\z.txt');
