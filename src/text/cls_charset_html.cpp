@@ -108,11 +108,12 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
   if (!loadFile(inPath, html, "Failed to load input file", log)) return false;
   keep(m_lastInput, html.view());
 
-  XString declared;
+  StringBuffer charset;
   uint32_t from = m_from.codePage;
-  if (getDeclaredCharset(html, declared)) {
-    log.LogDataX("HtmlCharset", declared);
-    if (const int32_t codePage = codePageFromName(declared.getUtf8())) from = uint32_t(codePage);
+  _qxHtmlHelp::getCharsetOfBytes(html, charset);
+  if (!charset.isEmpty()) {
+    log.LogDataSb("HtmlCharset", charset);
+    if (const int32_t codePage = codePageFromName(charset.getString())) from = uint32_t(codePage);
   } else {
     log.LogInfo("No charset META tag found in HTML. Using FromCharset");
     log.LogDataUint32("fromCodePage", from);

@@ -127,13 +127,10 @@ bool ClsHtmlToXml::SetHtmlFromFile(const XString& path) {
 }
 
 bool ClsHtmlToXml::setHtmlBytes(const DataBuffer& bytes, LogBase& log) {
-  int32_t codePage = bytes.detectObviousCodePage();
-  if (codePage <= 0) {
-    StringBuffer charset;
-    _qxHtmlHelp::getCharset(bytes.view(), charset);
-    if (!charset.isEmpty()) log.LogDataSb("detectedCharset", charset);
-    codePage = charset.isEmpty() ? 0 : codePageFromName(charset.getString());
-  }
+  StringBuffer charset;
+  _qxHtmlHelp::getCharsetOfBytes(bytes, charset);
+  if (!charset.isEmpty()) log.LogDataSb("detectedCharset", charset);
+  int32_t codePage = charset.isEmpty() ? 0 : codePageFromName(charset.getString());
   if (codePage == 0) {
     codePage = usualCodePage(bytes);
     log.LogInfo("No detected charset.");

@@ -119,7 +119,7 @@ void setDeclaredEncoding(StringBuffer& html, const char* charset) {
 }
 
 void chooseSourceCharset(const DataBuffer& html, const char* defaultCharset, StringBuffer& charset, LogBase& log) {
-  _qxHtmlHelp::getCharset(html.view(), charset);
+  _qxHtmlHelp::getCharsetOfBytes(html, charset);
   if (!charset.isEmpty()) {
     log.LogDataSb("charsetIndicatedInHtml", charset);
   } else if (defaultCharset && *defaultCharset) {
@@ -152,6 +152,11 @@ bool _qxHtmlHelp::findCharset(std::string_view html, StringBuffer& charset) {
   const std::string_view declaration = html.substr(std::min(html.find("<?xml "), html.size()));
   accept(quotedValue(declaration.substr(0, declaration.find('>')), "encoding"));
   return sawWide;
+}
+
+void _qxHtmlHelp::getCharsetOfBytes(const DataBuffer& html, StringBuffer& charset) {
+  const int32_t codePage = html.detectObviousCodePage();
+  if (codePage <= 0 || !codePageToName(codePage, charset)) getCharset(html.view(), charset);
 }
 
 bool _qxHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {

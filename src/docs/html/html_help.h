@@ -18,12 +18,14 @@ class _qxHtmlHelp {
   // are passed over, since a page in which the name can be read is in neither; the result tells that this happened.
   static bool findCharset(std::string_view html, StringBuffer& charset);
   static void getCharset(std::string_view html, StringBuffer& charset) { findCharset(html, charset); }
+  // The charset that the bytes of a page are in. A byte-order mark, or the NULs of UTF-16, hold over what it declares.
+  static void getCharsetOfBytes(const DataBuffer& html, StringBuffer& charset);
 
   static bool addCharsetMetaTag(StringBuffer& html, const char* charset, LogBase& log);  // first in the head
   static void removeCharsetMetaTags(StringBuffer& html);                                 // of both kinds
   static bool ensureHtmlHeadBody(StringBuffer& html);                                    // true when a tag was missing
 
-  // Converts a page from the charset that it declares, else from the default (which may be null), else from UTF-8, and
+  // Converts a page from the charset that it is in, else from the default (which may be null), else from UTF-8, and
   // makes it declare the new one. False, with the page unchanged, when one of the two has no table.
   static bool convertHtml(DataBuffer& html, const char* toCharset, const char* defaultFromCharset,
                           StringBuffer& fromCharset, LogBase& log);

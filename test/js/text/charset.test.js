@@ -128,6 +128,11 @@ test('Charset converts files', () => {
   assert.strictEqual(convert({ FromCharset: 'iso-8859-1' }, 'ConvertFileNoPreamble', hex('e9')), 'é');
   assert.strictEqual(convert({ FromCharset: 'koi8-r' }, 'HtmlEntityDecodeFile', hex('d1266c743b')), '\ufeffя<');
   assert.match(convert({ FromCharset: 'koi8-r' }, 'ConvertHtmlFile', hex('d1')), /charset=utf-8.*<body>я/);
+  for (const encoding of ['utf8', 'utf16le']) {  // the mark holds over what the page says
+    const page = Buffer.from('\ufeff<meta charset="iso-8859-1">é日', encoding);
+    assert.match(convert({}, 'ConvertHtmlFile', page), /charset=utf-8.*<body>é日</);
+    assert.match(convert({}, 'HtmlEntityDecodeFile', page), /é日$/);
+  }
 
   const file = dir('kept', 'text');
   for (const method of ['ConvertFile', 'ConvertHtmlFile', 'HtmlEntityDecodeFile']) {
