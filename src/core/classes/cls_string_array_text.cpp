@@ -5,19 +5,23 @@
 #include "core/call/light_frame.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
+#include "core/string/first_of.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
 
-// A line end at the very end begins no further line.
+// Lines end with LF, which may have any CR before it, or with a CR alone. The last end begins no further line.
 void ClsStringArray::addLines(std::string_view text) {
-  std::string lines(text);
-  std::erase(lines, '\r');
-  std::string_view rest = lines;
-  while (!rest.empty()) {
-    const size_t end = std::min(rest.find('\n'), rest.size());
-    add(rest.substr(0, end));
-    rest.remove_prefix(std::min(end + 1, rest.size()));
+  while (!text.empty()) {
+    const size_t end = size_t(firstOf<'\r', '\n'>(text.begin(), text.end()) - text.begin());
+    size_t behind = std::min(text.find_first_not_of('\r', end), text.size());
+    add(text.substr(0, end));
+    if (behind < text.size() && text[behind] == '\n') {
+      behind++;
+    } else {
+      for (size_t i = end + 1; i < behind; i++) add({});
+    }
+    text.remove_prefix(behind);
   }
 }
 

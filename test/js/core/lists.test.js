@@ -52,6 +52,9 @@ test('StringArray: as text, serialized, in files', (t) => {
   const list = new StringArray();
   list.LoadFromText('a\r\n\r\nb\r\n');
   assert.deepStrictEqual(texts(list), ['a', '', 'b']);
+  const otherEnds = new StringArray();
+  otherEnds.LoadFromText('a\r\rb\r\r\nc\r');
+  assert.deepStrictEqual(texts(otherEnds), ['a', '', 'b', 'c']);
   assert.strictEqual(list.SaveToText(), 'a\r\n\r\nb');
   const file = path.join(dir, 'new', 'list.txt');
   assert.ok(list.SaveToFile(file), list.LastErrorText);
