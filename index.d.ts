@@ -2244,7 +2244,10 @@ export class FileAccess extends LoggingObject {
   readonly CurrentDir: string;
   /** Whether the last read has reached the end of the open file. */
   readonly EndOfFile: boolean;
-  /** Why a file did not open: 0 it did, 1 access denied, 2 not found; `FileOpenErrorMsg` tells the others. */
+  /**
+   * Why a file did not open: 0 it did, 1 access denied, 2 no such folder, 7 too many files are open, 3 any other
+   * reason, also no such file.
+   */
   readonly FileOpenError: number;
   /** Why a file did not open, in words. */
   readonly FileOpenErrorMsg: string;
@@ -2979,7 +2982,7 @@ export class Global extends LoggingObject {
   MaxThreads: number;
   /** New objects take an IPv6 address where a name has both kinds. */
   PreferIpv6: boolean;
-  /** A file that tells about tasks; empty: none. */
+  /** The file to which `ThreadPoolLogLine` writes; empty: none. */
   ThreadPoolLogPath: string;
   /** Writes signed and encrypted data in pieces, for some old programs. */
   UsePkcsConstructedEncoding: boolean;
@@ -3160,7 +3163,7 @@ export class HtmlToXml extends LoggingObject {
   Nbsp: number;
   /** The charset that the XML names; empty: that of the page, or `utf-8`. */
   XmlCharset: string;
-  /** Converts an HTML file into an XML file. */
+  /** Converts an HTML file into an XML file, in `iso-8859-1` when neither `XmlCharset` nor the page names a charset. */
   ConvertFile(htmlPath: string, xmlPath: string): boolean;
   /** Leaves out a tag, such as `b`. Its content stays. */
   DropTagType(name: string): void;

@@ -24,7 +24,8 @@ class ClsFileAccess : public ClsBase {
 
   /// Whether the last read has reached the end of the open file.
   bool get_EndOfFile();
-  /// Why a file did not open: 0 it did, 1 access denied, 2 not found; `FileOpenErrorMsg` tells the others.
+  /// Why a file did not open: 0 it did, 1 access denied, 2 no such folder, 7 too many files are open, 3 any other
+  /// reason, also no such file.
   int32_t get_FileOpenError();
   /// Why a file did not open, in words.
   void get_FileOpenErrorMsg(XString& out);

@@ -33,7 +33,7 @@ class ClsGlobal : public ClsBase {
   /// Writes signed and encrypted data in pieces, for some old programs.
   bool get_UsePkcsConstructedEncoding();
   void put_UsePkcsConstructedEncoding(bool on);
-  /// A file that tells about tasks; empty: none.
+  /// The file to which `ThreadPoolLogLine` writes; empty: none.
   void get_ThreadPoolLogPath(XString& out);
   void put_ThreadPoolLogPath(const XString& path);  // empty: no log
 

@@ -47,7 +47,7 @@ class ClsHtmlToXml : public ClsFileHelpers {
   bool ToXml(XString& out);
   /// Puts the XML into a `StringBuilder`.
   bool ToXmlSb(ClsStringBuilder* out);
-  /// Converts an HTML file into an XML file.
+  /// Converts an HTML file into an XML file, in `iso-8859-1` when neither `XmlCharset` nor the page names a charset.
   bool ConvertFile(const XString& htmlPath, const XString& xmlPath);
 
   int64_t heapBytes() const override { return m_heapBytes; }
