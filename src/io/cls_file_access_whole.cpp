@@ -111,6 +111,13 @@ static int32_t replaceInCodePage(const DataBuffer& bytes, uint32_t codePage, std
   return count == 0 || out.append(text.substr(copied)) ? count : -1;
 }
 
+// In place. False when the target lacks a letter, or the text has bytes that are none.
+static bool convertAll(uint32_t from, uint32_t to, DataBuffer& text, LogBase& log) {
+  DataBuffer converted;
+  return EncodingConvert().EncConvert(from, to, text.getData(), text.getSize(), converted, log) &&
+         text.takeData(converted);
+}
+
 int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charset, const XString& find,
                                       const XString& replacement) {
   MethodFrame frame(*this, "ReplaceStrings");
@@ -118,13 +125,16 @@ int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charse
   FileStatus status;
   DataBuffer bytes, findBytes, replacementBytes, result;
   if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !bytes.loadFileX(path, log)) return -1;
-  const uint32_t codePage = codePageOfFile(bytes, charset);
-  const char* fault = !charset.isEmpty() && !isKnownCharsetName(charset.getUtf8()) ? "The charset is not known."
-                      : !find.getConverted_cp(codePage, findBytes) ? "Unable to get str1 in specified charset."
-                      : findBytes.isEmpty()                        ? "str1 is empty."
-                      : !replacement.getConverted_cp(codePage, replacementBytes)
-                          ? "Unable to get str2 in specified charset."
-                          : nullptr;
+  const uint32_t ofFile = codePageOfFile(bytes, charset);
+  // With shifts, the bytes of one word can stand in another: such a text is edited in UTF-8.
+  const uint32_t codePage = hasShifts(ofFile) ? uint32_t(CodePage::utf8) : ofFile;
+  const char* fault =
+      !charset.isEmpty() && !isKnownCharsetName(charset.getUtf8())      ? "The charset is not known."
+      : codePage != ofFile && !convertAll(ofFile, codePage, bytes, log) ? "The file has bytes that are no text."
+      : !find.getConverted_cp(codePage, findBytes)                      ? "Unable to get str1 in specified charset."
+      : findBytes.isEmpty()                                             ? "str1 is empty."
+      : !replacement.getConverted_cp(codePage, replacementBytes)        ? "Unable to get str2 in specified charset."
+                                                                        : nullptr;
   if (fault) {
     log.LogError(fault);
     return -1;
@@ -134,7 +144,10 @@ int32_t ClsFileAccess::ReplaceStrings(const XString& path, const XString& charse
   if (count == 0) frame.quiet();
   if (count <= 0) return count;
   log.LogDataLong("n", count);
-  return frame.done(StagedFile::saveEdited(path.getUtf8(), result.view(), log)) ? count : -1;
+  return frame.done((codePage == ofFile || convertAll(codePage, ofFile, result, log)) &&
+                    StagedFile::saveEdited(path.getUtf8(), result.view(), log))
+             ? count
+             : -1;
 }
 
 // ---- parts ----

@@ -65,6 +65,9 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
   }
 }
 
+bool isIso2022(uint32_t codePage) { return codePage >= 50220 && codePage <= 50225; }
+bool hasShifts(uint32_t codePage) { return isIso2022(codePage) || codePage == CodePage::utf7; }
+
 bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at) {
   switch (codePage) {
     case CodePage::utf16le:

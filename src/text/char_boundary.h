@@ -8,6 +8,11 @@ namespace tolvane {
 // How many of the bytes, which begin with a character, are whole characters. Charsets with shifts count as bytes.
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
 
+// Whether shifts in the text change what the bytes behind them mean, so that it can only be read from the beginning: in
+// ISO-2022 up to the end, in UTF-7 up to the end of the line.
+bool isIso2022(uint32_t codePage);
+bool hasShifts(uint32_t codePage);
+
 // Whether a character begins at this place of the text. In some charsets the second byte of one can look like a letter.
 bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at);
 

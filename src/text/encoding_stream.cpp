@@ -37,7 +37,6 @@ void EncodingStream::start() {
 
 // How many of the bytes can be converted without those that follow.
 size_t EncodingStream::wholeCharacters(const uint8_t* p, size_t size) const {
-  const auto isIso2022 = [](uint32_t codePage) { return codePage >= 50220 && codePage <= 50225; };
   if (isIso2022(m_from) || isIso2022(m_to)) return 0;  // shifts may last to the end
   switch (m_from) {
     case CodePage::utf7:

@@ -38,6 +38,7 @@ TEST(StringTable, ReadsFiles) {
       {"utf-8", 10, "123456789\n1", "123456789/1/"},
       {"utf-8", 4, "ab\xC3\xA9z\n", "ab/\xC3\xA9z/"},  // cut between characters
       {"shift_jis", 4, "\x93\xFA\x96\x7B", "日/本/"},
+      {"iso-2022-jp", 6, "\x1B$BF|K\\\x1B(B", "日/本/"},  // the shift holds for both parts
       {"utf-8", 100, "ab\0cd\nx"s, "ab\0cd/x/"s},
       {"windows-1252", 100, "\xE9\r\n\x80\r\n", "\xC3\xA9/\xE2\x82\xAC/"},
       {"utf-16", 100, "\xFF\xFE\xE9\0\r\0\n\0\x0A\x01\n\0z\0"s, "\xC3\xA9/\xC4\x8A/z/"},

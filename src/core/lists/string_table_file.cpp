@@ -88,6 +88,11 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
 
   const size_t max = size_t(maxLineLen) - 1;
   std::string_view rest(bytes);
+  if (hasShifts(codePage)) {  // a part of a line could not be read
+    converter.EncConvert(codePage, CodePage::utf8, bytes.data(), bytes.size(), converted, log).anyway();
+    rest = converted.view();
+    codePage = CodePage::utf8;
+  }
   if (codePage == CodePage::utf8) rest = withoutUtf8Mark(rest);
   while (!rest.empty()) {
     std::string_view line = rest.substr(0, rest.find('\n'));
