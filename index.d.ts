@@ -3139,7 +3139,7 @@ export class Hashtable extends TolvaneObject {
 
 /** Makes plain text of HTML. */
 export class HtmlToText extends LoggingObject {
-  /** Decodes entities such as `&amp;`, as at first. */
+  /** Decodes symbols such as `&rarr;`, as at first. Letters and signs such as `&eacute;` and `&amp;` always are. */
   DecodeHtmlEntities: boolean;
   /** After so many characters lines wrap; 0: nowhere. */
   RightMargin: number;

@@ -10,7 +10,7 @@ class ClsHtmlToText : public ClsFileHelpers {
  public:
   static ClsHtmlToText* createNew() { return new ClsHtmlToText; }
 
-  /// Decodes entities such as `&amp;`, as at first.
+  /// Decodes symbols such as `&rarr;`, as at first. Letters and signs such as `&eacute;` and `&amp;` always are.
   bool get_DecodeHtmlEntities() { return m_decodeHtmlEntities; }
   void put_DecodeHtmlEntities(bool decode) { m_decodeHtmlEntities = decode; }
   /// After so many characters lines wrap; 0: nowhere.
