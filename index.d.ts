@@ -131,7 +131,11 @@ export class Asn extends LoggingObject {
   WriteBinaryDer(path: string): boolean;
 }
 
-/** Reads and writes news feeds in the form Atom. An object stands for a feed or an entry. */
+/**
+ * Reads and writes news feeds in the form Atom. An object stands for a feed or an entry.
+ * - XHTML with text beside its elements, such as `<p>a <b>b</b> c</p>`, is added as HTML. In a feed that is read,
+ *   such texts change their places.
+ */
 export class Atom extends ReportingObject {
   /** Whether the call that runs now was asked to end. */
   readonly AbortCurrent: boolean;
@@ -6537,7 +6541,7 @@ export class Rest extends ReportingObject {
   AddPathParam(name: string, value: string): boolean;
   /** Sets a query parameter. Give it plain text: it is encoded on its way. */
   AddQueryParam(name: string, value: string): boolean;
-  /** Adds parameters from a text such as `a=1&b=2`. */
+  /** Adds parameters from a text such as `a=1&a=2&b=3`, in the place of earlier ones with these names. */
   AddQueryParams(query: string): boolean;
   /** Sets a query parameter to the text of a `StringBuilder`. */
   AddQueryParamSb(name: string, value: StringBuilder): boolean;

@@ -264,6 +264,9 @@ class ClsXml : public ClsBase {
   bool getContentSb(StringBuffer& out);
   bool getContentAppend(StringBuffer& out);  // appends
   const char* getContentPtr();
+  // For people to read: with all references of HTML decoded, which the others leave to DecodeEntities.
+  bool getReadableContent(XString& out);
+  bool getReadableAttr(const XString& name, XString& out);
   bool hasChildWithTag(const char* key);
   int32_t numChildrenHavingTag(const char* parentAndKey);
   const char* getChildTagByIndex(int32_t index);

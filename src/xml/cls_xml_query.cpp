@@ -1,6 +1,7 @@
 // What an Xml handle tells about tags and contents: of its element, and of those around it.
 #include "core/classes/cls_string_builder.h"
 #include "core/lists/arrays.h"
+#include "docs/html/html_entities.h"
 #include "xml/cls_xml_frame.h"
 
 namespace tolvane {
@@ -42,6 +43,24 @@ bool ClsXml::getContentSb(StringBuffer& out) {
 bool ClsXml::getContentAppend(StringBuffer& out) { return Lock(*this)->copyDecodedContent(out); }
 
 const char* ClsXml::getContentPtr() { return Lock(*this)->storedContent().data(); }
+
+static bool setReadable(std::string_view stored, XString& out) {
+  std::string text;
+  appendDecodedHtml(stored, Nbsp::kCharacter, text);
+  return out.setFromUtf8N(text.data(), text.size());
+}
+
+bool ClsXml::getReadableContent(XString& out) {
+  const Lock element(*this);
+  const std::string_view stored = element->storedContent();
+  return element->isCdata() ? out.setFromUtf8N(stored.data(), stored.size()) : setReadable(stored, out);
+}
+
+bool ClsXml::getReadableAttr(const XString& name, XString& out) {
+  const Lock element(*this);
+  const auto attribute = element->attributes().find(trimmedView(name.view()));
+  return attribute && setReadable(attribute->stored, out);
+}
 
 bool ClsXml::ContentMatches(const XString& pattern, bool caseSensitive) {
   const XmlFrame frame(*this, "ContentMatches");

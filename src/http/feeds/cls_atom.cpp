@@ -3,7 +3,9 @@
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "http/feeds/feed_download.h"
+#include "http/feeds/feed_text.h"
 #include "text/cls_date_time.h"
 #include "text/date_parser.h"
 
@@ -28,6 +30,33 @@ void setType(ClsXml& element, const char* type, LogBase& log) {
 void empty(ClsXml& element) {
   element.setContentUtf8("");
   element.removeAllChildren();
+}
+
+// Whether one element stands around all, and each holds either text or elements. A tree has no place for more.
+bool fitsTree(std::string_view xml) {
+  struct Element {
+    bool hasText = false, hasElements = false;
+  };
+  std::vector<Element> open(1);  // the first one stands for the text itself
+  while (!xml.empty()) {
+    Element& parent = open.back();
+    const bool isTag = xml[0] == '<';
+    const std::string_view piece = xml.substr(0, isTag ? xml.find('>') + 1 : xml.find('<'));
+    if (piece.empty()) return true;  // a tag without an end
+    xml.remove_prefix(piece.size());
+    if (piece.starts_with("</")) {
+      if (open.size() > 1) open.pop_back();
+    } else if (!isTag) {
+      if (trimmedView(piece).empty()) continue;
+      if (parent.hasElements) return false;
+      parent.hasText = true;
+    } else if (piece[1] != '!' && piece[1] != '?') {
+      if (parent.hasText || (parent.hasElements && open.size() == 1)) return false;
+      parent.hasElements = true;
+      if (!piece.ends_with("/>")) open.emplace_back();
+    }
+  }
+  return true;
 }
 
 std::string timeText(TolvaneSysTime time) {
@@ -75,9 +104,7 @@ bool ClsAtom::DownloadAtom(const XString& url, ProgressEvent* events) {
 
 bool ClsAtom::ToXmlString(XString& out) {
   const LightFrame frame(*this, "ToXmlString");
-  const bool ok = m_top->GetXml(out);
-  out.getUtf8Sb_rw().removeControlChars();  // no reader takes a feed that has some
-  return ok;
+  return writeFeed(*m_top, out);
 }
 
 XmlPtr ClsAtom::child(const XString& tag, int32_t index, LogBase& log) {
@@ -133,7 +160,8 @@ int32_t ClsAtom::AddElementHtml(const XString& tag, const XString& html) {
 
 int32_t ClsAtom::AddElementXHtml(const XString& tag, const XString& xhtml) {
   const LightFrame frame(*this, "AddElementXHtml");
-  return addTree(tag, xhtml, kXhtml, frame.log);
+  return fitsTree(xhtml.view()) ? addTree(tag, xhtml, kXhtml, frame.log)
+                                : addText(tag, xhtml.getUtf8(), "html", frame.log);
 }
 
 int32_t ClsAtom::AddElementXml(const XString& tag, const XString& xml) {
@@ -175,7 +203,7 @@ bool ClsAtom::GetElement(const XString& tag, int32_t index, XString& out) {
   element->getAttrValue("type", type);
   const XmlPtr tree(type.containsSubstring("xml") || type.containsSubstring("xhtml") ? element->FirstChild() : nullptr);
   if (!tree) {
-    element->get_Content(out);
+    element->getReadableContent(out);
     return true;
   }
   tree->put_EmitXmlDecl(false);
@@ -186,7 +214,7 @@ bool ClsAtom::GetElement(const XString& tag, int32_t index, XString& out) {
 bool ClsAtom::GetElementAttr(const XString& tag, int32_t index, const XString& name, XString& out) {
   const LightFrame frame(*this, "GetElementAttr");
   const XmlPtr element = child(tag, index, frame.log);
-  return element && element->GetAttrValue(name, out);
+  return element && element->getReadableAttr(name, out);
 }
 
 int32_t ClsAtom::GetElementCount(const XString& tag) {
@@ -234,18 +262,19 @@ bool ClsAtom::GetLinkHref(const XString& rel, XString& out) {
     while (link && link->getAttrValue("rel", found) && found.view() != "alternate")
       link.reset(m_top->searchForTag(link.get(), "link"));
   }
-  return frame.done(link && link->GetAttrValue(XString("href"), out));
+  return frame.done(link && link->getReadableAttr(XString("href"), out));
 }
 
 bool ClsAtom::GetPersonInfo(const XString& tag, int32_t index, const XString& childTag, XString& out) {
   const LightFrame frame(*this, "GetPersonInfo");
   const XmlPtr person = child(tag, index, frame.log);
-  return person && person->GetChildContent(childTag, out);
+  const XmlPtr info(person ? person->findChild(childTag.getUtf8()) : nullptr);
+  return info && info->getReadableContent(out);
 }
 
 bool ClsAtom::GetTopAttr(const XString& name, XString& out) {
   MethodFrame frame(*this, "GetTopAttr");
-  return frame.done(m_top->GetAttrValue(name, out));
+  return frame.done(m_top->getReadableAttr(name, out));
 }
 
 // ---- Changing ----
@@ -297,7 +326,8 @@ void ClsAtom::UpdateElementHtml(const XString& tag, int32_t index, const XString
 
 void ClsAtom::UpdateElementXHtml(const XString& tag, int32_t index, const XString& xhtml) {
   const LightFrame frame(*this, "UpdateElementXHtml");
-  updateTree(tag, index, xhtml, kXhtml, frame.log);
+  fitsTree(xhtml.view()) ? updateTree(tag, index, xhtml, kXhtml, frame.log)
+                         : updateText(tag, index, xhtml.getUtf8(), "html", frame.log);
 }
 
 void ClsAtom::UpdateElementXml(const XString& tag, int32_t index, const XString& xml) {

@@ -2,8 +2,8 @@
 // number among the children with that tag. An object for an entry stands in the feed's own document. Any thread may
 // call it.
 //
-// Values take the shapes that readers of feeds expect: HTML is text with type="html"; XHTML and XML stand as a tree
-// inside the element; times are in UTC.
+// Values take the shapes that readers of feeds expect: HTML is text with type="html", and so is XHTML with text beside
+// its elements; other XHTML and XML stand as a tree inside the element; times are in UTC.
 #pragma once
 #include "http/client/cls_http_base.h"
 #include "xml/cls_xml.h"
@@ -14,6 +14,8 @@ class ClsDateTime;
 class ProgressEvent;
 
 /// Reads and writes news feeds in the form Atom. An object stands for a feed or an entry.
+/// - XHTML with text beside its elements, such as `<p>a <b>b</b> c</p>`, is added as HTML. In a feed that is read, such
+///   texts change their places.
 class ClsAtom : public _clsHttp {
  public:
   static ClsAtom* createNew() { return new ClsAtom(XmlPtr(ClsXml::createNew())); }

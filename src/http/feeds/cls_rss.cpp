@@ -3,6 +3,7 @@
 #include "core/call/light_frame.h"
 #include "core/call/waiting_frame.h"
 #include "http/feeds/feed_download.h"
+#include "http/feeds/feed_text.h"
 #include "text/sys_time.h"
 
 namespace tolvane {
@@ -33,9 +34,7 @@ bool ClsRss::DownloadRss(const XString& url, ProgressEvent* events) {
 
 bool ClsRss::ToXmlString(XString& out) {
   const LightFrame frame(*this, "ToXmlString");
-  const bool ok = m_element->GetXml(out);
-  out.getUtf8Sb_rw().removeControlChars();  // no reader takes a feed that has some
-  return ok;
+  return writeFeed(*m_element, out);
 }
 
 // ---- Elements ----
@@ -61,7 +60,7 @@ int32_t ClsRss::GetCount(const XString& tag) {
 
 bool ClsRss::GetString(const XString& tag, XString& out) {
   const LightFrame frame(*this, "GetString");
-  if (const XmlPtr found{m_element->findChild(tag.getUtf8())}) found->get_Content(out);
+  if (const XmlPtr found{m_element->findChild(tag.getUtf8())}) found->getReadableContent(out);
   return true;
 }
 
@@ -82,7 +81,7 @@ bool ClsRss::GetDateStr(const XString& tag, XString& out) {
 
 bool ClsRss::GetAttr(const XString& tag, const XString& name, XString& out) {
   const LightFrame frame(*this, "GetAttr");
-  if (const XmlPtr found{m_element->findChild(tag.getUtf8())}) found->GetAttrValue(name, out);
+  if (const XmlPtr found{m_element->findChild(tag.getUtf8())}) found->getReadableAttr(name, out);
   return true;
 }
 
@@ -134,14 +133,14 @@ void ClsRss::Remove(const XString& tag) {
 bool ClsRss::MGetString(const XString& tag, int32_t index, XString& out) {
   const LightFrame frame(*this, "MGetString");
   const XmlPtr found = child(tag, index, frame.log);
-  if (found) found->get_Content(out);
+  if (found) found->getReadableContent(out);
   return found != nullptr;
 }
 
 bool ClsRss::MGetAttr(const XString& tag, int32_t index, const XString& name, XString& out) {
   const LightFrame frame(*this, "MGetAttr");
   const XmlPtr found = child(tag, index, frame.log);
-  return found && found->GetAttrValue(name, out);
+  return found && found->getReadableAttr(name, out);
 }
 
 bool ClsRss::MSetString(const XString& tag, int32_t index, const XString& value) {

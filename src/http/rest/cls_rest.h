@@ -84,7 +84,7 @@ class ClsRest : public _clsTls {
   bool AddQueryParam(const XString& name, const XString& value);
   /// Sets a query parameter to the text of a `StringBuilder`.
   bool AddQueryParamSb(const XString& name, ClsStringBuilder* value);
-  /// Adds parameters from a text such as `a=1&b=2`.
+  /// Adds parameters from a text such as `a=1&a=2&b=3`, in the place of earlier ones with these names.
   bool AddQueryParams(const XString& query);
   /// Removes a query parameter.
   bool RemoveQueryParam(const XString& name);

@@ -73,6 +73,33 @@ test('Atom: elements of every kind come back as they went in', () => {
   assert.deepStrictEqual([feed, feed.GetEntry(0)].map((at) => at.GetLinkHref('alternate')), ['/', '/1']);
 });
 
+test('feeds are read as people see them, and written for all readers', () => {
+  // Of HTML in a feed only the outer layer goes. In CDATA there is none.
+  const texts = { 'It&#8217;s caf&eacute; &amp; &#x1F600;': 'It’s café & 😀', '&lt;p&gt;a&amp;nbsp;b': '<p>a&nbsp;b', '<![CDATA[<i>&#233;</i>]]>': '<i>&#233;</i>' };
+  for (const [written, read] of Object.entries(texts)) {
+    const xml = (name) => `<?xml version="1.0" encoding="ISO-8859-1"?><${name}><title x="&#8217;">${written}</title><author><name>Zo&#235;</name></author></${name}>`;
+    const rss = new tolvane.Rss(), atom = new tolvane.Atom();
+    must(rss, 'LoadRssString', xml('channel'));
+    must(atom, 'LoadXml', xml('feed'));
+    assert.deepStrictEqual([rss.GetString('title'), rss.MGetString('title', 0), atom.GetElement('title', 0)], Array(3).fill(read));
+    assert.deepStrictEqual([rss.GetAttr('title', 'x'), rss.MGetAttr('title', 0, 'x'), atom.GetElementAttr('title', 0, 'x')], Array(3).fill('’'));
+    assert.strictEqual(atom.GetPersonInfo('author', 0, 'name'), 'Zoë');
+    // A script writes the text as UTF-8.
+    for (const feed of [rss, atom]) assert.match(must(feed, 'ToXmlString'), /^<\?xml version="1.0" encoding="utf-8"\?>/);
+  }
+});
+
+test('XHTML keeps all its text', () => {
+  const feed = new tolvane.Atom();
+  feed.NewFeed();
+  for (const [xhtml, type] of [['<div><p>a</p><br/><p>b</p></div>', 'application/xhtml+xml'], ['<p>H<sub>2</sub>O</p>', 'html'], ['a <b>b</b> c', 'html'], ['<p>a</p><p>b</p>', 'html']]) {
+    const index = feed.AddElementXHtml('content', xhtml);
+    assert.deepStrictEqual([feed.GetElement('content', index), feed.GetElementAttr('content', index, 'type')], [xhtml, type]);
+    feed.UpdateElementXHtml('rights', 0, xhtml);
+    assert.deepStrictEqual([feed.GetElement('rights', 0), feed.GetElementAttr('rights', 0, 'type')], [xhtml, type]);
+  }
+});
+
 test('feeds are fetched; a page that is no feed leaves the document, a failure of Atom empties it', async (t) => {
   const answer = (status, body) => [/^GET [^]*?\r\n\r\n/, `HTTP/1.1 ${status}\r\nContent-Length: ${body.length}\r\nConnection: close\r\n\r\n${body}`];
   const peer = await playServer(t, answer('200 OK', '<rss version="2.0"><channel><title>News</title></channel></rss>'),
