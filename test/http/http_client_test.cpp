@@ -296,7 +296,7 @@ TEST(HttpClient, VerbsAndBodiesBehindRedirects) {
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.status);
-    ScriptedServer server({{redirect("to?b=2", c.status)}, {kOk}});
+    ScriptedServer server({{redirect("to?b=2#token=x&c=3", c.status)}, {kOk}});  // a fragment stays here
     Client client;
     client.http->m_control.m_redirectVerb.setFromUtf8(c.redirectVerb);
     _qxHttpRequest request;
@@ -487,14 +487,14 @@ struct Download {
   const TempDir folder;
   std::string path = folder.path + "/download";
   Client client;
-  int64_t added = 0;
+  DataBuffer errorPage;
 
   void put(const std::string& text) { std::ofstream(path) << text; }
   // What the file holds afterwards, behind "fails " if the call did.
   std::string run(const ScriptedServer& server, HttpClient::FileMode mode) {
     UrlObject url;
     HttpClient http(*client.http, client.result, client.sp, client.log);
-    const bool ok = url.loadUrl(server.url(), client.log) && http.httpDownload(url, XString(path.c_str()), mode, added);
+    const bool ok = url.loadUrl(server.url(), client.log) && http.httpDownload(url, XString(path.c_str()), mode, errorPage);
     std::stringstream text;
     text << std::ifstream(path).rdbuf();
     return (ok ? "" : "fails ") + (std::ifstream(path) ? text.str() : "(no file)");

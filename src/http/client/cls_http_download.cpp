@@ -48,9 +48,10 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   clearLastResult();
   const int64_t start = monotonicMs();
   UrlObject parts;
-  int64_t bytesAdded = 0;
+  DataBuffer errorPage;
   if (!loadUrl(url, parts, log)) return false;
-  const bool ok = HttpClient(*this, m_lastResult, sp, log).httpDownload(parts, path, mode, bytesAdded);
+  const bool ok = HttpClient(*this, m_lastResult, sp, log).httpDownload(parts, path, mode, errorPage);
+  keepResponseBody(m_lastResult, errorPage);
   log.LogDataInt64("totalElapsedMs", monotonicMs() - start);
   if (!ok) return false;
   if (sp.m_monitor) sp.m_monitor->consumeRemaining(log);

@@ -170,7 +170,9 @@ bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const
       !whole.buildTextRequest(request.verb, url, text, charset, {request.contentType, request.md5, request.gzip}, log))
     return false;
   finalizeRequestHeader(whole, log);
-  if (!fullRequest(url, whole, m_lastResult, answer, sp, log) || !isStatusBelow400(m_lastResult, log)) return false;
+  const bool ok = fullRequest(url, whole, m_lastResult, answer, sp, log);
+  keepResponseBody(m_lastResult, answer);
+  if (!ok || !isStatusBelow400(m_lastResult, log)) return false;
   takeBodyText(answer, out, log);
   return true;
 }

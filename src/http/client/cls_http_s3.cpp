@@ -80,10 +80,12 @@ class S3Request : public HttpSigner {
     return ok;
   }
   bool download(const S3Target& target, const XString& path) {
-    int64_t bytesAdded = 0;
-    return begin(target, {}) && exchange([&](HttpClient& client) {
-             return client.httpDownload(m_url, path, HttpClient::FileMode::Whole, bytesAdded);
-           });
+    DataBuffer errorPage;
+    const bool ok = begin(target, {}) && exchange([&](HttpClient& client) {
+      return client.httpDownload(m_url, path, HttpClient::FileMode::Whole, errorPage);
+    });
+    m_http.keepResponseBody(m_http.m_lastResult, errorPage);
+    return ok;
   }
   // With the body, or with a file as the body.
   bool upload(const char* verb, const S3Target& target, const S3Body& body, string_view path, DataBuffer& answer) {

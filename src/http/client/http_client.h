@@ -73,9 +73,9 @@ class HttpClient {
   bool renderQuickRequest(std::string_view verb, UrlObject& url, StringBuffer& head);
   // The body of the answer goes into a file, as long as the status is below 300. With Resume only what the file lacks
   // is asked for, and a server that sends all of it again replaces it. With Whole the old file stays until the new one
-  // is there.
+  // is there. The body of another status goes into errorPage.
   enum class FileMode : uint8_t { Replace, Append, Resume, Whole };
-  bool httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded);
+  bool httpDownload(UrlObject& url, const XString& path, FileMode mode, DataBuffer& errorPage);
   // A whole request. The body may go to the file that the options name.
   // Of the server's URL, host, port, TLS and login count.
   bool synchronousRequest(const UrlObject& server, const _qxHttpRequest& request, DataBuffer& out);

@@ -1,6 +1,7 @@
 // Downloads into files, and the cache.
 #include "core/log/refuse.h"
 #include "http/client/cls_cache.h"
+#include "http/client/http_body_text.h"
 #include "http/client/http_client.h"
 #include "http/client/http_control.h"
 #include "http/client/http_job.h"
@@ -47,14 +48,13 @@ bool HttpClient::isSameEntity(const Job& job) const {
   return !isNewer || refuse("The file on the server is newer: beginning anew.", m_log);
 }
 
-bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode, int64_t& bytesAdded) {
+bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode, DataBuffer& errorPage) {
   const LogContextExitor context(m_log, "httpDownload");
   XString wholePath;
   FileSys::getFullPath(path, wholePath);  // "a" and "./a" are one file
   const std::string name(wholePath.getUtf8());
   FileStatus before;
   const bool exists = FileSys::status(name.c_str(), before);
-  bytesAdded = 0;
   m_log.LogDataX("localFilePath", path);
   m_log.LogDataBool("localFileAlreadyExists", exists);
   BegunDownload begun;
@@ -72,13 +72,11 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
   HttpFile file(path, mode == FileMode::Append  ? HttpFile::Mode::Append
                       : mode == FileMode::Whole ? HttpFile::Mode::Whole
                                                 : HttpFile::Mode::Replace);
-  DataBuffer errorPage;
   Job job("GET", url, errorPage, m_home);
   job.file = &file;
   job.isDownload = true;
   job.maxRedirects = 9;
   const bool ok = run(job);
-  bytesAdded = file.bytesAdded();
   if (mode == FileMode::Append) {
     if (job.fileWasOpened) m_options.m_begun.erase(name);
   } else if (job.fileWasOpened && (ok || mode != FileMode::Whole)) {
@@ -86,7 +84,8 @@ bool HttpClient::httpDownload(UrlObject& url, const XString& path, FileMode mode
   } else if (exists && mode != FileMode::Resume) {
     m_options.rememberDownload(name, {.version = {}, .isOther = true});
   }
-  m_log.LogDataInt64("numOutputBytesWritten", bytesAdded);
+  m_log.LogDataInt64("numOutputBytesWritten", file.bytesAdded());
+  unpackBeginning(m_result.m_responseHeader, errorPage, m_log);
   logErrorPage(errorPage);
   return ok || refuse("httpDownload failed.", m_log);
 }
