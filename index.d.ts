@@ -6541,7 +6541,10 @@ export class Rest extends ReportingObject {
   AddPathParam(name: string, value: string): boolean;
   /** Sets a query parameter. Give it plain text: it is encoded on its way. */
   AddQueryParam(name: string, value: string): boolean;
-  /** Adds parameters from a text such as `a=1&a=2&b=3`, in the place of earlier ones with these names. */
+  /**
+   * Sets parameters from a text such as `a=1&b=2`. Of one name the last value counts: repeated names belong into
+   * the path of the request.
+   */
   AddQueryParams(query: string): boolean;
   /** Sets a query parameter to the text of a `StringBuilder`. */
   AddQueryParamSb(name: string, value: StringBuilder): boolean;

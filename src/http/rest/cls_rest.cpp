@@ -113,7 +113,8 @@ bool ClsRest::AddQueryParams(const XString& query) {
   for (int i = 0; i < pairs.getSize(); ++i) {
     const string_view pair = pairs.sbAt(i)->view();
     const size_t equals = std::min(pair.find('='), pair.size());
-    const StringBuffer name(pair.substr(0, equals));
+    StringBuffer name(pair.substr(0, equals));
+    name.replaceChar('+', ' ');
     StringBuffer value(pair.substr(std::min(equals + 1, pair.size())));
     frame.log.LogDataSb("name", name);
     frame.log.LogData("value", equals == pair.size() ? "<empty>" : maskSecretValue(name.view(), value.view()).c_str());

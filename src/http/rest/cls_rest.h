@@ -84,7 +84,8 @@ class ClsRest : public _clsTls {
   bool AddQueryParam(const XString& name, const XString& value);
   /// Sets a query parameter to the text of a `StringBuilder`.
   bool AddQueryParamSb(const XString& name, ClsStringBuilder* value);
-  /// Adds parameters from a text such as `a=1&a=2&b=3`, in the place of earlier ones with these names.
+  /// Sets parameters from a text such as `a=1&b=2`. Of one name the last value counts: repeated names belong into the
+  /// path of the request.
   bool AddQueryParams(const XString& query);
   /// Removes a query parameter.
   bool RemoveQueryParam(const XString& name);

@@ -196,6 +196,20 @@ Ref<Socket2> ClsRest::getConnectionForWebSocket() {
 
 // ---- Amazon ----
 
+// The name of a bucket may hold anything, also that of a region or a service.
+static string_view withoutBucket(string_view host) {
+  for (size_t dot = host.rfind('.'); dot != host.npos && dot > 0; dot = host.rfind('.', dot - 1)) {
+    const string_view rest = host.substr(dot + 1);
+    if (rest.starts_with("s3.") || rest.starts_with("s3-")) return rest;
+  }
+  return host;
+}
+
+static bool isInRegion(string_view host, string_view region) {
+  const std::string label = std::string(region) + ".";
+  return host.starts_with(label) || host.starts_with("s3-" + label) || host.find("." + label) != host.npos;
+}
+
 // Settings that don't fit the host would only make signatures that the service refuses.
 void ClsRest::checkAwsHost(LogBase& log) {
   if (!m_login.aws || !m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
@@ -216,6 +230,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
     value.setFromUtf8N(found.data(), found.size());
     (m_login.aws.get()->*put)(value);
   };
+  const string_view service = withoutBucket(host.view());
   if (!host.containsSubstring("dualstack")) {
     const LogContextExitor context(log, "validateAwsRegionConsistency");
     static constexpr string_view kRegions[] = {"us-east-1",      "us-east-2",      "us-west-1",      "us-west-2",
@@ -224,7 +239,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
                                                "eu-west-1",      "eu-west-2",      "eu-west-3",      "eu-north-1",
                                                "sa-east-1",      "us-gov-west-1",  "cn-north-1",     "cn-northwest-1"};
     for (const string_view region : kRegions) {
-      if (host.view().find(region) == string_view::npos) continue;
+      if (!isInRegion(service, region)) continue;
       correct("AwsAuth.Region", "Inconsistency between AwsAuth.Region and region in domain.",
               "Auto-correcting AwsAuth.Region to match domain.", region, &ClsAuthAws::get_Region,
               &ClsAuthAws::put_Region);
@@ -232,7 +247,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
     }
   }
   const LogContextExitor context(log, "validateAwsServiceConsistency");
-  if (host.beginsWith("email.")) return m_login.aws->put_ServiceName(XString("ses"));
+  if (service.starts_with("email.")) return m_login.aws->put_ServiceName(XString("ses"));
   static constexpr string_view kServices[] = {"apigateway.",
                                               "autoscaling.",
                                               "appstream.",
@@ -323,10 +338,10 @@ void ClsRest::checkAwsHost(LogBase& log) {
                                               "workdocs.",
                                               "workspaces.",
                                               "xray."};
-  for (const string_view service : kServices) {
-    if (!host.view().starts_with(service)) continue;
+  for (const string_view name : kServices) {
+    if (!service.starts_with(name)) continue;
     correct("AwsAuth.ServiceName", "AwsAuth.ServiceName does not match the service sub-domain of the AWS host.",
-            "Auto-correcting AwsAuth.ServiceName to match domain.", service.substr(0, service.size() - 1),
+            "Auto-correcting AwsAuth.ServiceName to match domain.", name.substr(0, name.size() - 1),
             &ClsAuthAws::get_ServiceName, &ClsAuthAws::put_ServiceName);
     break;
   }

@@ -134,7 +134,9 @@ bool ClsRest::setHostHeader(Head& head, LogBase& log) {
 }
 
 void ClsRest::setAuthBasic(Head& head, LogBase& log) {
-  const bool isHere = m_host.equalsIgnoreCaseUtf8("localhost") || m_host.equalsUtf8("127.0.0.1");
+  // A proxy on this machine passes the password on.
+  const std::string host = UrlObject::hostOf(m_viaHttpProxy ? head.fields.valueOf("Host") : m_host.view());
+  const bool isHere = host == "localhost" || host == "127.0.0.1";
   if (!m_debugMode && !isHere && !m_connection->isTls() && !m_connection->isSshTunnel())
     return void(log.LogError("Tolvane disallows using Basic authentication over a non-secure connection."));
   StringBuffer value;

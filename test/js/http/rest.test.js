@@ -292,6 +292,9 @@ test('nothing in a path, a parameter or a field adds to the request', () => {
   rest.ClearAllPathParams();
   rest.AddQueryParam('a&b=c #', '1');
   assert.strictEqual(url('/'), '/?a%26b%3Dc%20%23=1');
+  rest.ClearAllQueryParams();
+  must(rest, 'AddQueryParams', 'a+b=c+d');
+  assert.strictEqual(url('/?id=1&id=2'), '/?id=1&id=2&a%20b=c%20d');
   rest.AddHeader('X-A', 'a\r\nX-B: b');
   const { headers } = JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/'));
   assert.ok(headers['x-a'] && !headers['x-b']);
@@ -503,6 +506,37 @@ test('logins go where they are safe, and into no log', () => {
     must(rest, 'FullRequestNoBody', 'GET', '/');
     assert.strictEqual(rest.Authorization, 'Bearer Secret3');
     assert.doesNotMatch(rest.LastErrorText, /Secret/);
+  }
+});
+
+test('settings for Amazon follow the host, but not the name of a bucket', async (t) => {
+  for (const [host, scope] of [
+    ['backup-us-east-1.s3.eu-west-1.amazonaws.com', 'eu-west-1/s3'], ['logs.us-east-1.a.test.s3-eu-west-1.amazonaws.com', 'eu-west-1/s3'],
+    ['logs.us-west-2.amazonaws.com', 'us-west-2/logs'], ['search-a.us-west-2.es.amazonaws.com', 'us-west-2/s3'],
+    ['email.us-west-2.amazonaws.com', 'us-west-2/ses'], ['us-west-2.s3.amazonaws.com', 'eu-west-1/s3'],
+  ]) {
+    const proxy = await playServer(t, [/^CONNECT [^]*\r\n\r\n/, 'HTTP/1.1 200 OK\r\n\r\n', /^GET [^]*\r\n\r\n/, 'HTTP/1.1 204 None\r\n\r\n']);
+    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port });
+    must(socket, 'Connect', host, 80, false, 5000);
+    const rest = make('Rest', { IdleTimeoutMs: 5000 });
+    must(rest, 'SetAuthAws', make('AuthAws', { AccessKey: 'a', SecretKey: 'b', Region: 'eu-west-1', ServiceName: 's3' }));
+    must(rest, 'UseConnection', socket, false);
+    must(rest, 'FullRequestNoBody', 'GET', '/');
+    assert.ok(rest.Authorization.includes(`/${scope}/aws4_request`), `${host}: ${rest.Authorization}`);
+  }
+});
+
+test('a proxy on this machine gets no password to pass on in the clear', async (t) => {
+  for (const [Host, isSent] of [['shop.test', false], ['localhost:8080', true]]) {
+    const proxy = await playServer(t, [/^GET http:[^]*\r\n\r\n/, 'HTTP/1.1 204 None\r\n\r\n']);
+    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port, HttpProxyForHttp: true });
+    must(socket, 'Connect', '127.0.0.1', proxy.port, false, 5000);
+    const rest = make('Rest', { IdleTimeoutMs: 5000 });
+    must(rest, 'UseConnection', socket, false);
+    rest.Host = Host;
+    must(rest, 'SetAuthBasic', 'joe', 'Secret1');
+    must(rest, 'FullRequestNoBody', 'GET', '/');
+    assert.strictEqual((await proxy.heard()).includes('Authorization: Basic'), isSent, Host);
   }
 });
 
