@@ -203,7 +203,8 @@ struct Visitor {  // a connection of a browser, and what it has sent
 };
 }  // namespace
 
-// Browsers also open connections that they may never use. The first one counts that brings a request.
+// Browsers also open connections that they may never use, and other programs knock at every port. The first one counts
+// that brings a whole request.
 Ref<ClsSocket> ClsOAuth2::acceptBrowser(Flow& flow, std::string& header, std::string& failure) {
   constexpr size_t kMaxHeader = 65536, kMaxVisitors = 50;
   constexpr uint32_t kLookMs = 100, kMaxSilenceMs = 30000;
@@ -233,13 +234,6 @@ Ref<ClsSocket> ClsOAuth2::acceptBrowser(Flow& flow, std::string& header, std::st
         return visitor.socket;
       }
       if (received && visitor.header.size() < kMaxHeader) continue;
-      if (!visitor.header.empty()) {
-        failure = withReason(visitor.header.find("\r\n") == std::string::npos
-                                 ? "Socket read start line failed, reason = "
-                                 : "Socket read request header failed, reason = ",
-                             isSilent ? ClsSocket::kTimedOut : visitor.socket->get_ReceiveFailReason());
-        return {};
-      }
       visitors.erase(visitors.begin() + ptrdiff_t(i));
     }
 

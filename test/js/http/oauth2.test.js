@@ -96,7 +96,7 @@ test('a redirect counts only with its state', async (t) => {
   assert.strictEqual(asked.length, 0);
 });
 
-test('a browser may open connections that it does not use', async (t) => {
+test('a browser may open connections that it does not use, and others knock, too', async (t) => {
   const { asked, ...endpoint } = await tokenEndpoint(t, { body: { access_token: 'x' } });
   const oauth2 = Object.assign(new OAuth2(), { ...endpoint, ...secrets, ClientSecret: '', ListenPort: freePort() });
   const url = must(oauth2, 'StartAuth');
@@ -107,6 +107,10 @@ test('a browser may open connections that it does not use', async (t) => {
   }
   others.pop().destroy();
   others[0].write('GET /?co');
+  const scanner = others.pop();
+  scanner.end('GET / HTTP/1.1\r\nHo').resume();
+  await once(scanner, 'close');
+  assert.strictEqual(oauth2.AuthFlowState, 1);
   assert.match(await redirect(url, 'code=x&state=STATE'), /Thank you/);
   assert.strictEqual(await ended(oauth2), 3, oauth2.FailureInfo);
   assert.ok(!('client_secret' in asked[0].form)); // there is none
