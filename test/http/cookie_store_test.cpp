@@ -87,6 +87,17 @@ TEST(CookieStore, WhatIsForTlsStays) {
   EXPECT_EQ(sentTo(store, "h.test", false, "/app/x"), "b=2");
 }
 
+TEST(CookieStore, NamesThatPromiseWhoHasSetThem) {
+  _qxHashMap memory;
+  CookieMgr store("", &memory);
+  receive(store, "h.test",
+          "Set-Cookie: __Host-a=1; Secure; Path=/\nSet-Cookie: __host-b=2; Secure; Path=/x\n"
+          "Set-Cookie: __Host-c=3; Secure; Path=/; Domain=h.test\nSet-Cookie: __Host-d=4; Path=/\n"
+          "Set-Cookie: __Secure-e=5; Secure\nSet-Cookie: __Secure-f=6");
+  receive(store, "h.test", "Set-Cookie: __Host-g=7; Secure; Path=/\nSet-Cookie: __Secure-h=8; Secure", false);
+  EXPECT_EQ(sentTo(store, "h.test", true, "/x"), "__Host-a=1; __Secure-e=5");
+}
+
 TEST(CookieStore, ValuesGoBackAsTheyCame) {
   _qxHashMap memory;
   CookieMgr store("", &memory);

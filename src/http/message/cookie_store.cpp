@@ -141,6 +141,13 @@ bool hidesSecureOne(const TreeNode& root, const _qxCookie& cookie, string_view h
   return false;
 }
 
+// What these names promise to the application: that nobody on the way, and no other host, has set the cookie.
+bool keepsPromise(const _qxCookie& cookie, bool tls) {
+  if (!beginsNoCase(cookie.m_name, "__Host-"))
+    return !beginsNoCase(cookie.m_name, "__Secure-") || (tls && cookie.m_secure);
+  return tls && cookie.m_secure && cookie.m_isHostOnly && cookie.m_path == "/";
+}
+
 std::mutex savingLock;  // from reading a document to writing it
 
 }  // namespace
@@ -231,7 +238,7 @@ bool CookieMgr::saveAll(string_view host, bool tls, const _qxCookieJar& cookies,
   for (int i = 0; i < cookies.getSize(); ++i) {
     const _qxCookie& cookie = *cookies.cookieAt(i);
     const std::string key = keyOf(cookie);
-    if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || hasControlBytes(key) ||
+    if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || !keepsPromise(cookie, tls) || hasControlBytes(key) ||
         hasControlBytes(cookie.m_value.view()) || key.size() + cookie.m_value.getSize() > kMaxCookieSize ||
         (!tls && hidesSecureOne(*root, cookie, host))) {
       log.LogInfo("Not saving a cookie that the server may not set.");
