@@ -152,7 +152,11 @@ void ClsSpider::get_LastHtml(XString& out) {
   out.copyFromX(m_lastHtml);
 }
 
-static void takeText(StringBuffer& text, XString& out) { out.takeUtf8Sb(text); }
+static void takeText(const StringBuffer& html, XString& out) {
+  std::string text;
+  appendDecodedHtml(html.view(), Nbsp::kCharacter, text);
+  out.setFromUtf8N(text.data(), text.size());
+}
 
 void ClsSpider::get_LastHtmlTitle(XString& out) {
   const CritSecExitor lock(this);
@@ -321,8 +325,14 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
   const LogContextExitor context(log, "collectHyperlinks");
   Texts links;
   const std::unique_ptr<StringSeen> found(StringSeen::createNewObject(100));
-  bool quotesPair = true;
+  bool quotesPair = true, commentsEnd = true;
   for (size_t at; (at = findNoCase(html, "<a")) != html.npos;) {
+    if (const size_t comment = commentsEnd ? html.substr(0, at).find("<!--") : html.npos; comment != html.npos) {
+      const size_t end = html.find("-->", comment);
+      commentsEnd = end != html.npos;
+      if (commentsEnd) html.remove_prefix(end + 3);
+      continue;
+    }
     html.remove_prefix(at);
     if (html.size() < 3 || !isTextSpace(html[2])) {
       html.remove_prefix(2);

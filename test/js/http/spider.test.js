@@ -6,10 +6,10 @@ const { tolvane, must, freePort, serve, playServer, untilWaiting } = require('..
 const port = freePort();
 const site = `http://127.0.0.1:${port}`;
 const pages = {
-  '/': `<title>Start</title><meta name="description" content="all of it"><a href="/a?x=1&amp;y=2">a</a> <a\n data-href="/no" title="a > b" href='b.html#top'>b</a>
+  '/': `<title>Start &amp; caf&#233;</title><meta name="description" content="all of it"><a href="/a?x=1&amp;y=2">a</a> <a\n data-href="/no" title="a > b" href='b.html#top'>b</a>
     <A HREF="b.html">again</A> <a href="HTTP://127.0.0.1:${port}/b.html">once more</a> <a href="http://other.test/x">away</a> <a href="http://other.test/?from=127.0.0.1/">away</a>
     <a href="mailto:joe@a.test">m</a> <a href="tel:1">t</a> <a href="/manual.PDF">p</a> <a href="/archive.zip/index">i</a> <a href="#top">t</a>
-    <a href="/private/c">no</a>`,
+    <a href="/private/c">no</a> <!-- <a href="/old">old</a> --> <!-- no end`,
   '/a?x=1&y=2': '<a href="/">back</a><a href="/a?x=1&#038;y=2">this</a><a href="/d">d</a>',
   '/b.html': 'no links',
   '/robots.txt': 'User-agent: *\nDisallow: /hidden\nAllow: /hidden/not',
@@ -40,7 +40,7 @@ test('a crawl goes through the pages of its domain, once each', () => {
   assert.ok(spider.CrawlNext(), spider.LastErrorText);
   assert.match(spider.LastErrorText, /Excluded by avoid pattern\.\s+url: \/private\/c\s/);
   assert.deepStrictEqual([spider.LastHtmlTitle, spider.LastHtmlDescription, spider.LastUrl, spider.LastModDateStr],
-    ['Start', 'all of it', `${site}/`, 'Thu, 21 Mar 2019 10:15:00 GMT']);
+    ['Start & café', 'all of it', `${site}/`, 'Thu, 21 Mar 2019 10:15:00 GMT']);
   assert.deepStrictEqual(list(spider, 'NumUnspidered', 'GetUnspideredUrl'), ['/a?x=1&y=2', '/b.html', '/archive.zip/index']);
   assert.deepStrictEqual(list(spider, 'NumOutboundLinks', 'GetOutboundLink'), ['http://other.test/x', 'http://other.test/?from=127.0.0.1/']);
   let pages = 1;
