@@ -338,17 +338,19 @@ ClsHttpResponse* ClsHttp::SynchronousRequest(const XString& domain, int32_t port
                   sends ? HttpFrame::byBodySize(size_t(size)) : HttpFrame::OfAnswer);
   if (!frame.begun()) return nullptr;
   LogBase& log = frame.log;
-  log.LogDataX("domain", domain);
-  UrlObject server;
-  server.m_host.setString(trimmedView(domain.view()));
-  if (server.m_host.containsSubstringNoCase("http://") || server.m_host.containsSubstringNoCase("https://")) {
+  UrlObject server, source;
+  const string_view given = trimmedView(domain.view());
+  if (findNoCase(given, "http://") != given.npos || findNoCase(given, "https://") != given.npos) {
     log.LogError(
         "The 1st argument to the SynchronousRequest method should contain just the domain, NOT the entire URL.");
     return nullptr;
   }
-  server.m_host.setString(UrlObject::hostOf(server.m_host.view()));
+  server.crackUrl(given);  // it may hold a login
+  server.m_host.setString(UrlObject::hostOf(given));
   server.m_port = port;
   server.m_ssl = ssl;
+  if (LogNull quiet; source.loadUrl(sourceUrl, quiet)) server.takeLoginOf(source);
+  log.LogDataSb("domain", server.m_host);
   log.LogDataLong("port", port);
   log.LogDataBool("ssl", ssl);
   if (!sourceUrl.empty()) logMasked(log, "originallySetFromUrl", sourceUrl);

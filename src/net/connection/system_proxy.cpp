@@ -80,7 +80,7 @@ bool isOutsideSystemProxy(std::string_view host, uint32_t port) {
     rest.remove_prefix(std::min(comma + 1, rest.size()));
     if (name == "*") return true;
     const size_t colon = name.rfind(':');
-    if (colon != name.npos && (name[colon - 1] == ']' || name.find(':') == colon)) {
+    if (colon != name.npos && colon > 0 && (name[colon - 1] == ']' || name.find(':') == colon)) {
       if (name.substr(colon + 1) != std::to_string(port)) continue;
       name = name.substr(0, colon);
     }

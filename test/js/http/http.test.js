@@ -172,6 +172,12 @@ test('the last body is kept when it is a text, and not too long', () => {
     http.QuickGet(site + url);
     assert.strictEqual(http.LastResponseBody, kept, url);
   }
+  // So that a script can read why a server has refused.
+  const url = `${site}/status/400`;
+  for (const [method, ...args] of [['PutText', 'x', 'utf-8', 'a/b', false, false], ['XmlRpc', '<a/>'], ['Download', dir('refused')], ['ResumeDownload', dir('refused')]]) {
+    assert.ok(!http[method](url, ...args));
+    assert.strictEqual(http.LastResponseBody, 'page 400', method);
+  }
   http.KeepResponseBody = true;
   http.QuickGetStr(`${site}/gzip`);
   assert.strictEqual(http.LastResponseBody, `${file}`);
@@ -537,6 +543,17 @@ test('a password is not shown to a server when the script has chosen Digest or N
     assert.strictEqual(http.LastStatus, 401);
     must(http, 'CloseAllConnections');
     assert.doesNotMatch(await peer.heard(), /Authorization/);
+  }
+});
+
+test('a request takes along the login of the URL or the host that it was made with, to that server only', () => {
+  const request = new tolvane.HttpRequest();
+  request.SetFromUrl(`http://joe:pw@127.0.0.1:${port}/x`);
+  const http = client({ BasicAuth: true });
+  for (const [host, login] of [['127.0.0.1', 'joe:pw'], ['ann:x%40@127.0.0.1', 'ann:x@'], ['localhost', undefined]]) {
+    const { headers } = JSON.parse(must(http, 'SynchronousRequest', host, port, false, request).BodyStr);
+    assert.strictEqual(headers.authorization, login && `Basic ${Buffer.from(login).toString('base64')}`, host);
+    assert.doesNotMatch(http.LastErrorText, /pw|x%40/);
   }
 });
 
