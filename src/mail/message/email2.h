@@ -491,6 +491,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   uint32_t m_attachmentCodePage = 0;  // of such a text; 0 when nobody knows
   ReceivedText m_received;
   bool m_wasOpened = false;  // it came encrypted, or in a signature that holds it
+  bool m_wasSigned = false;  // with a signature beside it, which is still among the received bytes
 };
 
 }  // namespace tolvane

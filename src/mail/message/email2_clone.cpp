@@ -32,6 +32,7 @@ Email2::Part Email2::copyTree(_qxEmailCommon& common, bool shareBodies) const {
   copy->copyHeadFrom(*this);
   copy->m_received = m_received;
   copy->m_wasOpened = m_wasOpened;
+  copy->m_wasSigned = m_wasSigned;
   copy->m_parts.read().reserve(m_parts->size());
   for (const Part& part : *m_parts) {
     if (Part child = part->copyTree(common, shareBodies)) copy->m_parts.read().push_back(std::move(child));

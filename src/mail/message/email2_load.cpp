@@ -245,6 +245,7 @@ void Email2::unwrapMime(MimeMessage2& mime, SystemCerts& certs, LogBase& log) {
   const LogContextExitor context(log, "unwrapSecurity");
   UnwrapInfo info;
   const bool wasHidden = mime.isSignedData();
+  m_wasSigned = mime.isMultipartSigned();
   unwrapSecurityLayers(mime, info, certs, log);
   if (!info.m_securityFound) return;
   if (info.m_numSigned > 0 && !info.m_isWholeSigned) {

@@ -108,14 +108,15 @@ static bool isPlainMail(std::string_view text) {
 bool Email2::keepsContent(MailForm form) const {
   if (!keepsContent() || (m_wasOpened && form != MailForm::Mailbox)) return false;
   // What was signed had better come with strange bytes than with others.
-  return form != MailForm::Sent || m_parts->empty() || isMultipartSigned() || isPlainMail(m_received.content);
+  return form != MailForm::Sent || m_parts->empty() || m_wasSigned || isMultipartSigned() ||
+         isPlainMail(m_received.content);
 }
 
 // For a content that stays as it came, but not on its way. Null: it can travel as it is.
 const char* Email2::encodingToSend() const {
   const bool isEncoded =
       m_transferEncoding.equalsIgnoreCase("base64") || m_transferEncoding.equalsIgnoreCase("quoted-printable");
-  if (!m_parts->empty() || isMultipart() || isEncoded || typeBeginsWith("message/") ||
+  if (!m_parts->empty() || m_wasSigned || isMultipart() || isEncoded || typeBeginsWith("message/") ||
       isPlainMail(m_received.content)) {
     return nullptr;
   }

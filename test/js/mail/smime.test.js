@@ -79,6 +79,20 @@ test('an e-mail is signed as a whole', () => {
   }
 });
 
+test('a signed e-mail is sent on with its signature', () => {
+  const parts = new tolvane.Mime();
+  must(parts, 'NewMultipartMixed');
+  for (const text of ['Grüße', 'zwei']) must(parts, 'AppendPart', letter(text));
+  must(parts, 'AddDetachedSignaturePk', certOf('root', 'ca', 'ec'), keyOf('ec'));
+  for (const mime of [signed('ec', 'Grüße'), parts]) {
+    const email = new tolvane.Email(), received = new tolvane.Email();
+    must(email, 'SetFromMimeBytes', mime.GetMimeBytes());
+    email.AddTo('', 'b@x.test');
+    must(received, 'SetFromMimeBytes', must(new tolvane.MailMan(), 'RenderToMimeBytes', email.Clone()));
+    assert.deepStrictEqual([received.SignaturesValid, received.Body.slice(0, 5)], [true, 'Grüße']);
+  }
+});
+
 test('a signed document keeps its charset', () => {
   const mime = mimeOf('Content-Type: application/xml; charset=iso-8859-1\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\n<a>=FC</a>');
   must(mime, 'ConvertToSignedPk', certOf('root', 'ca', 'ec'), keyOf('ec'));
