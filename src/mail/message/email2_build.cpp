@@ -95,9 +95,10 @@ Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
 }
 
 bool Email2::addCalendarAlternative(Part part, const char* replacedType, LogBase& log) {
-  Email2* const enclosure = part ? getOrCreateAlternativeEnclosure(log) : nullptr;
+  if (!part) return false;
+  removeAlternative(replacedType, log);  // which may leave no enclosure
+  Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
   if (!enclosure) return false;
-  removeAlternative(replacedType, log);
   enclosure->insertPart(std::move(part), -1);
   return true;
 }

@@ -219,6 +219,7 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
 
 // Makes the header fit what will be written. `converted` gets the text in the code page, where that isn't UTF-8.
 void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& log) {
+  mendEmptyEnclosure(log);
   const bool isText = m_parts->empty() && !m_keepsCharset &&
                       (typeBeginsWith("text/") || (m_contentType.m_contentType.isEmpty() && !m_body->isEmpty()));
   if (isText && !m_body->is7bit() && !m_body->containsChar(0)) {

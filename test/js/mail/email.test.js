@@ -173,6 +173,14 @@ test('bodies', () => {
   email.RemoveHtmlAlternative();
   assert.strictEqual(email.HasHtmlBody(), false);
 
+  const invitation = newEmail();
+  for (const text of ['old', 'new']) must(invitation, 'AddiCalendarAlternativeBody', text, 'REQUEST');
+  assert.deepStrictEqual(numbered(load(invitation.GetMime()), 'GetAlternativeBody', 2), ['new', null]);
+  const emptied = newEmail();
+  must(emptied, 'AddStringAttachment', 'a.txt', 'a');
+  emptied.DropAttachments();
+  assert.doesNotMatch(emptied.GetMime(), /multipart/);
+
   const one = newEmail({ Body: 'a' });
   one.AppendToBody('b');
   assert.deepStrictEqual([one.Body, one.HasHtmlBody()], ['ab', false]);
