@@ -254,7 +254,12 @@ void MimeMessage2::setBodyRaw(const void* bytes, size_t size) {
 
 void MimeMessage2::moveBodyIn(DataBuffer& bytes) { changeBody().takeData(bytes); }
 
-void MimeMessage2::setBodyFromXString(const XString& text) { setBodyRaw(text.getUtf8(), text.getSizeUtf8()); }
+void MimeMessage2::setBodyFromXString(const XString& text) {
+  setBodyRaw(text.getUtf8(), text.getSizeUtf8());
+  if (m_fileCharset.getCodePage() == 0) return;
+  m_charset.copyFrom(m_fileCharset);  // no longer the bytes of a file, but a text that will be written in its charset
+  m_fileCharset.clear();
+}
 
 void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& log) {
   setBodyFromXString(text);
@@ -308,6 +313,7 @@ void MimeMessage2::continueAs(MimeMessage2& content, LogBase& log) {
   refreshCachedFields(log);
   m_fileBytes.takeData(content.m_fileBytes);  // a new type has cleared them
   m_charset.copyFrom(content.m_charset);      // of the body; the field of an attached text names another
+  m_fileCharset.copyFrom(content.m_fileCharset);
   m_received = {};
   m_isContentChanged = true;
 }

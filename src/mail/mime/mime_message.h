@@ -225,6 +225,8 @@ class MimeMessage2 : public TolvaneObjectWithId {
   void write(Writer writer, bool bodyOnly);
   void appendStructure(bool xml, uint32_t indent, StringBuffer& out) const;
   bool decodeBody(const char* encoding, std::string_view text, LogBase& log);
+  void keepFileCharset();
+  void labelMessage(LogBase& log);
   void takeCharsetOfPage(LogBase& log);
   void storeAsUtf8(uint32_t codePage, LogBase& log, DataBuffer* original = nullptr);
   bool holdsUtf8() const;

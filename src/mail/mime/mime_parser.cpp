@@ -283,8 +283,7 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
       (part.isAttachment() || part.typeBeginsWith("image/") || part.typeBeginsWith("audio/") ||
        part.typeBeginsWith("video/") || part.typeBeginsWith("application/"))) {
     m_log.LogInfo("clearing charset based on content-type.");
-    part.m_fileCharset.copyFrom(part.m_charset);
-    part.m_charset.clear();  // the field still tells it to others
+    part.keepFileCharset();
   }
   const bool wasDecoded = part.decodeBody(part.m_transferEncoding.getString(), body, m_log);
   if (part.m_transferEncoding.equalsIgnoreCase("binary") && part.hasType("message/rfc822")) {
@@ -339,6 +338,12 @@ bool MimeMessage2::decodeBody(const char* encoding, std::string_view text, LogBa
     return false;
   }
   return true;
+}
+
+// The bytes stay in the charset that the field still tells to others.
+void MimeMessage2::keepFileCharset() {
+  m_fileCharset.copyFrom(m_charset);
+  m_charset.clear();
 }
 
 // A page may name its charset itself.

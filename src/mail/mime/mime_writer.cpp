@@ -42,6 +42,7 @@ class MimeMessage2::Writer {
   void prepare(MimeMessage2& part);
   const char* encodingInstead(const MimeMessage2& part) const;
   static bool isUtf8Throughout(const MimeMessage2& part);
+  static bool isInCharset(const MimeMessage2& part);
   static uint32_t codePageOfText(const MimeMessage2& part);
   bool isForString() const { return m_goal == Goal::String || m_goal == Goal::MessageInString; }
   bool canHold(std::string_view text) const {  // else its letters are worth more than its signature
@@ -102,11 +103,16 @@ const char* MimeMessage2::Writer::encodingInstead(const MimeMessage2& part) cons
   return codePage == CodePage::ascii ? nullptr : kQuotedPrintable;
 }
 
+// Whether the body is text in the charset that the header names. One that names a charset alone speaks of plain text.
+bool MimeMessage2::Writer::isInCharset(const MimeMessage2& part) {
+  return part.typeBeginsWith("text/") || part.hasType("application/xml") ||
+         (part.m_contentType.m_contentType.isEmpty() && part.getCharsetCodePage() != 0);
+}
+
 // The code page of a text, and 0 for what is written as it is stored.
 uint32_t MimeMessage2::Writer::codePageOfText(const MimeMessage2& part) {
   const uint32_t codePage = part.getCharsetCodePage();
-  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml");
-  return !isText || codePage == CodePage::utf8 || codePage == CodePage::ascii ? 0 : codePage;
+  return !isInCharset(part) || codePage == CodePage::utf8 || codePage == CodePage::ascii ? 0 : codePage;
 }
 
 // Makes the header fit what will be written.
@@ -124,9 +130,8 @@ void MimeMessage2::Writer::prepare(MimeMessage2& part) {
     return part.setBoundary(made.getString(), m_log);
   }
   // A label that was set after the text may lack some of its letters. Attached texts without one keep their bytes.
-  const bool isText = part.typeBeginsWith("text/") || part.hasType("application/xml");
   const bool keepsBytes = !part.m_fileBytes.isEmpty() || (part.isAttachment() && part.getCharsetCodePage() == 0);
-  if (isText && !keepsBytes) part.chooseCharsetForText(m_log);
+  if (isInCharset(part) && !keepsBytes) part.chooseCharsetForText(m_log);
 }
 
 void MimeMessage2::Writer::writePart(MimeMessage2& part) {
@@ -279,6 +284,19 @@ void MimeMessage2::getMimeBody8Bit(DataBuffer& out, uint32_t codePage) const {
 void MimeMessage2::make7bitSafe(LogBase& log) {
   for (const Part& part : m_parts) part->make7bitSafe(log);
   if (!m_parts.empty() || isMultipart()) return;
+  if (hasType("message/rfc822")) {
+    // It may have no encoding, but its parts may.
+    MimeMessage2 enclosed;
+    enclosed.setLevel(m_level + 1);
+    if (m_body.is7bit() || m_level >= kMostMimeLevels ||
+        !enclosed.loadMimeComplete(m_body.view(), false, StringBuffer(), false, log)) {
+      return;
+    }
+    enclosed.make7bitSafe(log);
+    changeBody().clear();
+    enclosed.getMimeTextDb(m_body, false, log);
+    return labelMessage(log);
+  }
   const bool isFormData = m_disposition.equalsIgnoreCase("form-data") && m_transferEncoding.isEmpty();
   if (!isEncoding(m_transferEncoding, {"8bit", "binary"}) && !isFormData) return;
   StringBuffer name(m_filename.view());
@@ -287,6 +305,9 @@ void MimeMessage2::make7bitSafe(LogBase& log) {
                       name.containsSubstring(".htm") || m_body.is7bit();
   setTransferEncoding(isText ? "quoted-printable" : "base64", log);
 }
+
+// What a message encloses has no transfer encoding, but says what its bytes are.
+void MimeMessage2::labelMessage(LogBase& log) { setTransferEncoding(m_body.is7bit() ? "7bit" : "8bit", log); }
 
 void MimeMessage2::getStructure(bool xml, StringBuffer& out) const { appendStructure(xml, 0, out); }
 

@@ -223,8 +223,9 @@ MimeMessage2::Part MimeMessage2::readXml(const TreeNode& element, bool addPreamb
   StringBuffer text;
   if (!body->getFirstChild()) {
     body->copyDecodedContent(text);
-    part->decodeBody(part->getTransferEncoding(), text.view(), log);
-    if (part->isAttachment() && !part->holdsUtf8()) part->m_charset.clear();  // as with one that was loaded
+    const bool wasEncoded = part->decodeBody(part->getTransferEncoding(), text.view(), log);
+    if (wasEncoded && part->hasType("message/rfc822")) part->labelMessage(log);  // which only XML encodes
+    if (part->isAttachment() && !part->holdsUtf8()) part->keepFileCharset();  // as with one that was loaded
     if (part->typeBeginsWith("text/") && !part->isAttachment() && !part->holdsUtf8()) {
       part->storeAsUtf8(part->getCharsetCodePage(), log, &part->m_fileBytes);
     }
@@ -301,6 +302,7 @@ MimeMessage2::Part MimeMessage2::createFromXml(std::string_view xml, const char*
 void MimeMessage2::takeContentsFrom(MimeMessage2& other) {
   clear();
   m_charset.copyFrom(other.m_charset);
+  m_fileCharset.copyFrom(other.m_fileCharset);
   m_contentType.copyFrom(other.m_contentType);
   m_contentId.setStringSb(other.m_contentId);
   m_disposition.setStringSb(other.m_disposition);
@@ -308,6 +310,7 @@ void MimeMessage2::takeContentsFrom(MimeMessage2& other) {
   m_filename.setStringSb(other.m_filename);
   m_header.copyFieldsFrom(other.m_header);
   m_body.takeData(other.m_body);
+  m_fileBytes.takeData(other.m_fileBytes);
   m_parts = std::move(other.m_parts);
   other.m_parts.clear();
 }

@@ -101,6 +101,15 @@ test('parts: appending, converting, forwarding', () => {
   must(forward, 'NewMessageRfc822', make({ Charset: 'iso-8859-1' }, 'Grüße'));
   const inner = loaded(loaded(forward.GetMime()).GetBodyDecoded());
   assert.deepStrictEqual([forward.ContentType, inner.GetBodyDecoded()], ['message/rfc822', 'Grüße']);
+  // A message in another one may have no transfer encoding.
+  const enclosing = Buffer.from('Content-Type: message/rfc822\r\nContent-Transfer-Encoding: 8bit\r\n\r\n' +
+    'Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\nGr\xfc\xdfe', 'latin1');
+  const fromXml = loaded(loaded(enclosing, 'LoadMimeBytes').GetXml(), 'LoadXml'), safe = loaded(enclosing, 'LoadMimeBytes');
+  safe.Convert8Bit();
+  for (const [mime, encoding] of [[fromXml, '8bit'], [safe, '7bit']]) {
+    const copy = loaded(mime.GetMimeBytes(), 'LoadMimeBytes');
+    assert.deepStrictEqual([copy.Encoding, loaded(copy.GetBodyBinary(), 'LoadMimeBytes').GetBodyDecoded()], [encoding, 'Grüße']);
+  }
   for (const [method, type] of [['NewMultipartAlternative', 'alternative'], ['NewMultipartMixed', 'mixed'], ['NewMultipartRelated', 'related']]) {
     must(forward, method);
     assert.deepStrictEqual([forward.ContentType, forward.NumParts, forward.Boundary.length > 20], [`multipart/${type}`, 0, true]);
@@ -116,6 +125,7 @@ test('a body brings its type, charset and encoding', () => {
     ['SetBodyFromXml', ['<ü/>'], { Charset: 'iso-8859-1' }, 'text/xml,iso-8859-1,8bit'],
     ['SetBodyFromPlainText', ['日'], { Charset: 'iso-8859-1' }, 'text/plain,utf-8,8bit'],
     ['SetBody', ['ü'], { ContentType: 'text/x' }, 'text/x,,'],
+    ['SetBody', ['ü'], { Charset: 'iso-8859-1' }, ',iso-8859-1,'],
     ['SetBodyFromBinary', [Buffer.from([0, 255])], {}, ',,base64'],
     ['SetBodyFromEncoded', ['BASE64', 'AP8='], {}, 'application/octet-stream,,base64'],
     ['SetBodyFromEncoded', ['quoted-printable', '=FC'], { Charset: 'iso-8859-1' }, 'text/plain,iso-8859-1,quoted-printable'],
@@ -166,6 +176,10 @@ test('texts of every charset come out as what they say', () => {
     const file = loaded(Buffer.from(`Content-Disposition: attachment\r\nContent-Type: text/plain; charset=${charset}\r\n\r\n${body}`, 'latin1'), 'LoadMimeBytes');
     for (const copy of [file, loaded(file.GetMime()), loaded(file.GetXml(), 'LoadXml'), loaded(loaded(file.GetXml(), 'LoadXml').GetMimeBytes(), 'LoadMimeBytes')]) {
       assert.deepStrictEqual([copy.GetBodyDecoded(), copy.GetBodyBinary().toString('latin1')], [text, body]);
+      copy.Name = 'a.txt';
+      assert.strictEqual(loaded(copy.GetMimeBytes(), 'LoadMimeBytes').GetBodyDecoded(), text);
+      must(copy, 'SetBodyFromPlainText', 'ü');
+      for (const now of [copy, loaded(copy.GetMimeBytes(), 'LoadMimeBytes')]) assert.strictEqual(now.GetBodyDecoded(), 'ü', charset);
     }
   }
   const made = loaded(bytes, 'LoadMimeBytes');
