@@ -17,8 +17,8 @@ class ClsBounce : public ClsBase {
   /// The text that told the kind.
   void get_BounceData(XString& out);
   /// 0 no bounce, 1 hard (never deliverable), 2 soft (try later), 3 and 4 of open kind, 5 sender blocked, 6 automatic
-  /// answer, 7 still trying, 8 subscribes, 9 unsubscribes, 10 virus, 11 suspected, 12 challenge, 13 new address, 14
-  /// delivered, 15 complaint.
+  /// answer, 7 on its way or delivered, 8 subscribes, 9 unsubscribes, 10 virus, 11 suspected, 12 challenge, 13 new
+  /// address, 14 was read, 15 complaint.
   int32_t get_BounceType();
 
   /// Examines an e-mail.
