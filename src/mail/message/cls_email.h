@@ -677,7 +677,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
       return m_lists.emplace_back(name, make(view())).second;
     }
     // For changes that are known to leave a list as it is.
-    Email2::Part extractPart(const Email2& part) { return m_part->extractPart(part); }
+    Email2::Part extractFile(const Email2& part) { return m_part->extractFile(part); }
     void dropListsBut(std::string_view name) {
       std::erase_if(m_lists, [name](const auto& each) { return each.first != name; });
     }

@@ -135,7 +135,7 @@ void ClsEmail::dropFrom(HeldEmail::List& list, const char* name, int32_t index) 
   const Email2& part = *list[size_t(index)];
   list.erase(list.begin() + index);
   m_email.dropListsBut(name);
-  const Email2::Part dropped = m_email.extractPart(part);
+  const Email2::Part dropped = m_email.extractFile(part);
   if (dropped) m_heapBytes -= int64_t(sizeof(Email2)) + dropped->getAllocatedSize();
 }
 

@@ -133,7 +133,7 @@ bool ClsEmail::AspUnpack2(const XString& prefix, const XString& directory, const
 bool ClsEmail::ZipAttachments(const XString& zipFilename) {
   return runQuietly("ZipAttachments", [&](Email2& email, LogBase& log) {
     LogNull quiet;
-    std::vector<Email2*> attachments = email.getAttachments(quiet);
+    std::vector<Email2*> attachments = email.separateAttachments();
     // A signature stays with what it has signed.
     std::erase_if(attachments,
                   [](const Email2* part) { return std::string_view(part->getContentType()).ends_with("-signature"); });
@@ -165,7 +165,7 @@ bool ClsEmail::ZipAttachments(const XString& zipFilename) {
 bool ClsEmail::UnzipAttachments() {
   return runQuietly("UnzipAttachments", [](Email2& email, LogBase& log) {
     LogNull quiet;
-    const std::vector<Email2*> attachments = email.getAttachments(quiet);
+    const std::vector<Email2*> attachments = email.separateAttachments();
     bool isComplete = true;
     std::vector<const Email2*> emptied;
     for (const Email2* const attachment : attachments) {

@@ -123,6 +123,13 @@ Email2::Part Email2::extractPart(const Email2& wanted) {
   return {};
 }
 
+Email2::Part Email2::extractFile(const Email2& wanted) {
+  if (&wanted != this) return extractPart(wanted);
+  LogNull quiet;
+  convertToMultipartX("multipart/mixed", quiet);
+  return removePartAt(0);
+}
+
 void Email2::swapParts(Email2& a, Email2& b) { a.m_parts.change().swap(b.m_parts.change()); }
 
 void Email2::swapContentTypes(Email2& a, Email2& b, LogBase& log) {

@@ -297,6 +297,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool addAttachmentPart(Part part, StringBuffer* typeOut, LogBase& log);
   bool attachMessage(std::string_view mime, LogBase& log);
   std::vector<Email2*> getAttachments(LogBase& log) const;
+  std::vector<Email2*> separateAttachments();  // the same; one that is the whole e-mail becomes a part of it
   int getNumAttachments(LogBase& log) const { return int(getAttachments(log).size()); }
   void dropAttachments();
 
@@ -331,6 +332,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   Part removePartAt(int index);
   Part replacePartAt(int index, Part part);  // the former one
   Part extractPart(const Email2& wanted);    // wherever it lies below this one
+  Part extractFile(const Email2& wanted);    // the same; the whole e-mail may be nothing but this file
   void deleteAllParts();
   static void swapParts(Email2& a, Email2& b);
   static void swapContentTypes(Email2& a, Email2& b, LogBase& log);

@@ -79,7 +79,11 @@ bool Email2::setBody(DataBuffer& body, bool isText, const char* type, Email2** p
 
 bool Email2::replaceBody(DataBuffer& body, bool isText, const char* type, LogBase& log) {
   const LogContextExitor context(log, "replaceBody");
-  const std::string_view wanted = trimmedView(type);
+  const std::string wanted(trimmedView(type));
+  if (isText && typeBeginsWith("application/") && beginsNoCase(wanted, "text/")) {
+    m_contentType.clear();  // what is said of a file, such as its name, does not fit the text
+    setDispositionAndFilename("", "", log);
+  }
   if (!wanted.empty()) {
     m_contentType.m_contentType.setString(wanted);
     m_contentType.m_contentType.toLowerCase();

@@ -142,9 +142,17 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
   }
 }
 
-void Email2::dropAttachments() {
+std::vector<Email2*> Email2::separateAttachments() {
   LogNull quiet;
   const std::vector<Email2*> list = getAttachments(quiet);
+  if (list.empty() || list.front() != this) return list;
+  makeRoomForText(quiet);
+  return getAttachments(quiet);
+}
+
+void Email2::dropAttachments() {
+  LogNull quiet;
+  const std::vector<Email2*> list = separateAttachments();
   const std::unordered_set<const Email2*> dropped(list.begin(), list.end());
   // What a list adds below the text is counted, but stays.
   dropWhere([&](const Email2& part) {

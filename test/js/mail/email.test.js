@@ -302,6 +302,23 @@ test('attachments and related items', () => {
   assert.deepStrictEqual([email.NumAttachments, email.NumRelatedItems], [0, 5]);
 });
 
+test('an e-mail that is nothing but a file', () => {
+  for (const [method, args, left] of [
+    ['DropSingleAttachment', [0], []], ['DropAttachments', [], []], ['ZipAttachments', ['a.zip'], ['a.zip']],
+  ]) {
+    const email = newEmail();
+    must(email, 'SetBinaryBody', Buffer.from([0]), 'application/pdf', 'attachment', 'a.pdf');
+    must(email, method, ...args);
+    const sent = load(email.GetMime());
+    assert.deepStrictEqual(numbered(sent, 'GetAttachmentFilename', sent.NumAttachments), left, method);
+  }
+  const order = newEmail();
+  order.SetEdifactBody("UNB'", 'n', 'f.edi', 'utf-8');
+  order.Body = 'text';
+  const sent = load(order.GetMime());
+  assert.deepStrictEqual([sent.Body, sent.NumAttachments], ['text', 0]);
+});
+
 test('the parts by their numbers, after whatever has changed between two questions', () => {
   const email = newEmail({ Body: '<html><body>a</body></html>' });
   for (const name of ['a.png', 'b.png', 'c.png']) must(email, 'AddRelatedData', name, Buffer.from(name));
