@@ -47,18 +47,18 @@ void MimeMessage2::refreshCachedFields(LogBase& log) {
 
 void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
   const auto is = [name](std::string_view wanted) { return sameNoCase(name, wanted); };
-  const auto takeFirst = [&](StringBuffer& text) {
+  const auto takeFirst = [&](StringBuffer& text, const char* ends) {
     const std::string_view value = m_header.valueOf(name);
-    text.setString(trimmedView(value.substr(0, value.find(';'))));
+    text.setString(trimmedView(value.substr(0, value.find_first_of(ends))));
   };
   if (is("Content-Type")) {
     m_contentType.loadFromHeaderValue(m_header.valueOf(name), m_charset, log);
     m_fileCharset.clear();
     m_fileBytes.clearWithDeallocate();
   } else if (is("Content-Transfer-Encoding")) {
-    takeFirst(m_transferEncoding);
+    takeFirst(m_transferEncoding, ";(");  // a comment may follow
   } else if (is("Content-ID")) {
-    takeFirst(m_contentId);
+    takeFirst(m_contentId, ";");
   } else if (is("Content-Disposition")) {
     HeaderParams params(m_header.valueOf(name));
     m_disposition.setString(params.leading());

@@ -224,6 +224,7 @@ test('messages come in as text, bytes, files and XML, also without their header'
     assert.deepStrictEqual([mime.ContentType, mime.Boundary, mime.NumParts], ['multipart/mixed', 'b', 2], method);
     assert.deepStrictEqual([0, 1].map((i) => mime.GetPart(i).GetBodyDecoded()), ['one', 'two'], method);
   }
+  assert.strictEqual(loaded('Content-Transfer-Encoding: base64 (all of it)\r\n\r\nYQ==').GetBodyDecoded(), 'a');
   const mime = loaded(twoParts);
   for (const xml of ['<a/>', 'no xml']) {
     assert.ok(!mime.LoadXml(xml) && /Failed to create MIME from XML/.test(mime.LastErrorText));
