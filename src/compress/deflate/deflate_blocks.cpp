@@ -282,15 +282,27 @@ float entropy(const uint32_t* counts) {
 constexpr uint32_t kHighestPrice = 8 * 8;
 constexpr uint32_t kTellingRun = 1000;  // tokens that say what will come
 
+// What bytes of very few values cost: each takes whole bits, and the end of the block has a code, too.
+uint32_t priceInWholeBits(const SymbolCounts& counts, uint32_t numLiterals) {
+  uint32_t bytesAndEnd[kEndOfBlock + 1], bits = 0;
+  uint8_t lengths[kEndOfBlock + 1];
+  std::copy_n(counts.begin(), kEndOfBlock, bytesAndEnd);
+  bytesAndEnd[kEndOfBlock] = 1;
+  huffmanLengths(bytesAndEnd, kEndOfBlock + 1, kMaxCodeLength, lengths);
+  for (uint32_t byte = 0; byte < kEndOfBlock; byte++) bits += bytesAndEnd[byte] * lengths[byte];
+  return 8 * bits / numLiterals;
+}
+
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
 TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
-  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32;
+  constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32, kPriceOfThreeValues = 13;
   constexpr uint32_t kFirstLong = symbolOfLength(17);
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
-  const uint32_t price = numLiterals < kTellingLiterals
-                             ? kHighestPrice
-                             : uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(numLiterals));
+  uint32_t price = numLiterals < kTellingLiterals
+                       ? kHighestPrice
+                       : uint32_t(8 * std::max(entropy<kEndOfBlock>(counts.data()), 0.f) / float(numLiterals));
+  if (price <= kPriceOfThreeValues) price = priceInWholeBits(counts, numLiterals);
   const uint32_t numMatches = numTokens - numLiterals;
   const uint32_t numLong = std::accumulate(&counts[kFirstLong], &counts[kLastLength] + 1, 0u);
   return {price, numMatches * kTokensPerMatchInNoise < numTokens, numMatches / std::max(numLong, 1u), &counts};

@@ -28,6 +28,8 @@ constexpr Effort kEfforts[] = {{},
 // What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
+// Bytes of few values look like each other everywhere, so more of these places are worth a look.
+constexpr uint32_t kPriceOfFewValues = 4 * 8, kMoreCandidates = 4;
 constexpr uint32_t kTakenWhole[] = {130, 258};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
@@ -46,7 +48,7 @@ void Matcher::begin(int level) {
   m_origin += m_linked + kRingSize;
   m_linked = 0;
   m_hashedBytes = level < kFirstPricedLevel ? kHashedBytes : kManyHashedBytes;
-  m_shortMatches = false;
+  m_shortMatches = m_hasFewValues = false;
   m_places.begin();
   if (m_origin < kLastOrigin) return;
   std::ranges::fill(m_heads, 0);
@@ -92,14 +94,15 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
   m_linked = stop;
 }
 
-[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice) {
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop) {
   const bool hadShortLinks = std::exchange(m_shortMatches, !isText(data + m_linked, stop - m_linked));
   if (m_shortMatches && !hadShortLinks)
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
-  const bool onlyLong =
-      onlyLongMatchesPay(bytePrice) && onlyLongMatchesPay(priceOfBytes(data + m_linked, stop - m_linked));
-  link(data, stop, onlyLong ? kManyHashedBytes : kHashedBytes);  // the chains of many bytes are far shorter
+  const uint32_t bytePrice = priceOfBytes(data + m_linked, stop - m_linked);
+  m_hasFewValues = bytePrice <= kPriceOfFewValues;
+  // The chains of many bytes are far shorter.
+  link(data, stop, onlyLongMatchesPay(bytePrice) ? kManyHashedBytes : kHashedBytes);
 }
 
 // The heads do not lead to positions that were passed over, so those need no links.
@@ -290,7 +293,7 @@ class Parser {
         const uint32_t start = std::exchange(
             position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
         if (position != start) continue;
-        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), run.forecast.literalPrice);
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
       }
       position = parseLinked(position, linked >= hashable ? stop : std::min(stop, linked - kLinksAhead), run);
     }
@@ -304,6 +307,8 @@ class Parser {
     const uint32_t bytePrice = run.forecast.literalPrice;
     const uint32_t hashedBytes = m_matcher.m_hashedBytes;
     const uint32_t toBeat = std::max(kAmple / std::max(bytePrice, 1u), hashedBytes - 1);
+    const uint32_t more = m_matcher.m_hasFewValues ? kMoreCandidates : 1;
+    const uint32_t depth = m_effort.depth * more, lazyDepth = m_effort.lazyDepth * more;
     const bool looksTwice = m_effort.looksTwice && bytePrice < kDearBytes;
     const bool shortMatches = m_matcher.m_shortMatches && bytePrice >= kDearBytes;
     while (position < stop && !run.isFull()) {
@@ -312,17 +317,17 @@ class Parser {
         run.addLiteral(m_data[position++]);
         continue;
       }
-      Match match = search(position, toBeat, kWorthAMatch, m_effort.depth, bytePrice, hashedBytes);
+      Match match = search(position, toBeat, kWorthAMatch, depth, bytePrice, hashedBytes);
       if (!match.distance && shortMatches) match = shortMatch(position, bytePrice);
       if (match.gain < kWorthAMatch) match.distance = 0;
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
         continue;
       }
-      while (m_effort.lazyDepth && hashedBytes == kHashedBytes) {
+      while (lazyDepth) {
         const auto searchLater = [&](uint32_t ahead, int worth) __attribute__((always_inline)) {
-          return search(position + ahead, std::max(match.length, hashedBytes) - 1, match.gain + worth,
-                        m_effort.lazyDepth, bytePrice, hashedBytes);
+          return search(position + ahead, std::max(match.length, hashedBytes) - 1, match.gain + worth, lazyDepth,
+                        bytePrice, hashedBytes);
         };
         Match later = searchLater(1, kWorthALiteral);
         if (!later.distance) {

@@ -55,7 +55,7 @@ class Matcher {
   friend class Parser;
   static constexpr uint32_t kHashBits = 16, kShortHashBits = 15;
 
-  void linkUpTo(const uint8_t* data, uint32_t stop, uint32_t bytePrice);
+  void linkUpTo(const uint8_t* data, uint32_t stop);
   void link(const uint8_t* data, uint32_t stop, uint32_t hashedBytes);
   uint32_t& head(const uint8_t* bytes);
 
@@ -63,6 +63,7 @@ class Matcher {
   uint32_t m_linked;       // positions below have their links
   uint32_t m_hashedBytes;  // in the chains
   bool m_shortMatches;
+  bool m_hasFewValues;  // among the bytes that were linked last, as a picture of some colours has
   uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits];
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
   uint16_t m_links[kRingSize], m_shortLinks[kRingSize];
