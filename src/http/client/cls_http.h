@@ -42,7 +42,8 @@ class _qxHttpRequest;
 /// with it: they share its settings, cookies and connections.
 /// - An object makes one request at a time, also when they are tasks, and a task uses the settings that the object has
 ///   when it runs. So take an object for each login, and for many requests at once.
-/// - What gives a text, bytes or a file fails on a status from 400 on: `LastStatus` and `LastResponseBody` tell more.
+/// - What gives a text, bytes or a file fails on a status from 400 on, `Download...` from 300 on: `LastStatus` and
+///   `LastResponseBody` tell more.
 ///   What gives an `HttpResponse` succeeds: look at its `StatusCode`.
 /// - The certificate of a server is checked only with `RequireSslCertVerify`.
 /// - A file of the type `application/gzip` comes as it is, and unpacked only from methods that give a text.

@@ -120,13 +120,15 @@ bool ClsHttp::downloadToMemory(const XString& url, bool resumes, ClsBinData& out
   now.isOther = !isPartOfIt;
   now.size = out.get_NumBytes();
   m_control.rememberDownload(name, std::move(now));
-  return received && taken && isStatusBelow400(m_lastResult, log);
+  return received && taken && hasSentFile(m_lastResult, log);
 }
 
 bool ClsHttp::DownloadSb(const XString& url, const XString& charset, ClsStringBuilder* out, ProgressEvent* events) {
   HttpFrame frame(*this, "DownloadSb", events);
   DataBuffer bytes;
-  if (!frame.begun() || !checkObjectArg(out, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log)) return false;
+  if (!frame.begun() || !checkObjectArg(out, frame.log) || !quickBytes(url, bytes, frame.sp, frame.log) ||
+      !hasSentFile(m_lastResult, frame.log))
+    return false;
   XString text;
   if (charset.isEmpty()) {  // as the server says
     takeBodyText(bytes, text, frame.log);

@@ -243,7 +243,9 @@ test('downloads into files, whole, appended and resumed', async (t) => {
   holds('page 201');
   assert.strictEqual(must(http, 'DownloadHash', `${site}/file/`, 'SHA-256', 'hex').toLowerCase(), crypto.createHash('sha256').update(file).digest('hex'));
   http.FollowRedirects = false;
-  assert.strictEqual(http.DownloadHash(`${site}/to/elsewhere`, 'SHA-256', 'hex'), null);
+  for (const [method, ...args] of [['DownloadHash', 'SHA-256', 'hex'], ['DownloadBd', new tolvane.BinData()], ['DownloadSb', '', builder('')], ['Download', path]]) {
+    assert.ok(!http[method](`${site}/to/elsewhere`, ...args), method); // which is no file
+  }
 });
 
 test('a resumed download goes on with the same thing, or begins anew', async (t) => {
