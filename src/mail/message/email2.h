@@ -444,6 +444,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   static Part createEnclosure(_qxEmailCommon& common, const char* type, LogBase& log);
   Email2* getOrCreateAlternativeEnclosure(LogBase& log);
   int indexOfText() const;
+  Email2* getPartAroundText() const;
   // Empty the body that they are given.
   static Part createFilePart(_qxEmailCommon& common, const char* name, const char* type, const char* namedBy,
                              const char* unknownType, DataBuffer& body, LogBase& log);

@@ -148,6 +148,10 @@ bool Email2::addAlternativeBody(DataBuffer& body, bool isText, const char* type,
   }
   Email2* const enclosure = getOrCreateAlternativeEnclosure(log);
   if (!enclosure) return refuse("Failed to find alternative enclosure after just adding it.", log);
+  // The former text may lie deeper, such as beside an image.
+  if (Email2* const present = isText ? enclosure->getAlternativePart(enclosure->indexOfAlternative(type)) : nullptr) {
+    return replaceShown(*present, body, isText, type, placed, log);
+  }
   return setEnclosureBody(*enclosure, false, body, isText, type, placed, log);
 }
 

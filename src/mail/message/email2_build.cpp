@@ -76,14 +76,20 @@ int Email2::indexOfText() const {
   return found == m_parts->end() ? -1 : int(found - m_parts->begin());
 }
 
+// The part that holds the text, if new bodies have to go into it: readers show one of several alternatives, and would hide
+// the files and reports that stand beside the former text. A signature over a text alone is spared.
+Email2* Email2::getPartAroundText() const {
+  if (!isMultipartMixed() && !isMultipartSigned() && !isMultipartReport()) return nullptr;
+  Email2* const text = getPart(indexOfText());
+  return text && (isMultipartReport() || text->isMultipartMixed() || text->getPartAroundText()) ? text : nullptr;
+}
+
 Email2* Email2::getOrCreateAlternativeEnclosure(LogBase& log) {
   if (Email2* const enclosure = findEnclosure(kAlternative)) return enclosure;
+  if (Email2* const text = getPartAroundText()) return text->getOrCreateAlternativeEnclosure(log);
   if (log.m_verboseLogging) log.LogInfo("Adding an alternative MIME enclosure...");
   if (isMultipartMixed()) {
     const int text = indexOfText();
-    if (text >= 0 && (*m_parts)[size_t(text)]->isMultipartMixed()) {
-      return (*m_parts)[size_t(text)]->getOrCreateAlternativeEnclosure(log);
-    }
     Part enclosure = createEnclosure(*m_common, "multipart/alternative", log);
     if (!enclosure) return nullptr;
     if (text >= 0) enclosure->insertPart(removePartAt(text), -1);  // it is one of the alternatives
@@ -216,10 +222,10 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
   Email2* enclosure = findEnclosure(kRelated);
   if (!enclosure) {
     Email2* const alternative = findEnclosure(kAlternative);
-    const int text = !alternative && isMultipartMixed() ? indexOfText() : -1;
-    if (text >= 0 && (*m_parts)[size_t(text)]->isMultipartMixed()) {
-      return (*m_parts)[size_t(text)]->addRelatedPart(std::move(part), log);
+    if (Email2* const text = alternative ? nullptr : getPartAroundText()) {
+      return text->addRelatedPart(std::move(part), log);
     }
+    const int text = !alternative && isMultipartMixed() ? indexOfText() : -1;
     if (!alternative && !isMultipartMixed()) {
       convertToMultipartX("multipart/related", log);
       enclosure = this;
@@ -228,8 +234,8 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
       if (!related) return nullptr;
       enclosure = related.get();
       if (alternative) {
-        const auto isHtml = [](const Part& each) { return each->hasType("text/html"); };
-        const auto html = std::ranges::find_if(*alternative->m_parts, isHtml);
+        const auto holdsHtml = [](const Part& each) { return each->getFirstHtmlLeaf() != nullptr; };
+        const auto html = std::ranges::find_if(*alternative->m_parts, holdsHtml);
         if (html != alternative->m_parts->end()) {
           related->insertPart(alternative->removePartAt(int(html - alternative->m_parts->begin())), -1);
         }

@@ -239,12 +239,48 @@ test('what names no type is a text', () => {
   }
 });
 
-test('a signed e-mail that a mailing list has sent on', () => {
-  let marks = 0;
-  const parts = (kind, ...list) => {
-    const mark = `m${++marks}`;
-    return lines(`Content-Type: multipart/${kind}; boundary=${mark}`, '', ...list.flatMap((part) => [`--${mark}`, part]), `--${mark}--`);
+let marks = 0;
+function parts(kind, ...list) {
+  const mark = `m${++marks}`;
+  return lines(`Content-Type: multipart/${kind}; boundary=${mark}`, '', ...list.flatMap((part) => [`--${mark}`, part]), `--${mark}--`);
+}
+
+test('readers see new bodies, wherever the old ones were, and all that is attached', () => {
+  const [text, html, pdf, signature, status] = [['text/plain', 'old'], ['text/html', '<p>old'], ['application/pdf', '1'], ['application/pgp-signature', '1'],
+    ['message/delivery-status', 'Action: failed']].map(([type, body]) => `Content-Type: ${type}\r\n\r\n${body}`);
+  const received = {
+    signed: parts('signed', parts('mixed', text, pdf), signature),
+    'from a list': parts('mixed', parts('signed', text, signature), text),
+    report: parts('report', text, status),
+    'with files in the page': parts('alternative', text, parts('mixed', html, pdf, html)),
+    'with a picture': parts('related', text, 'Content-Type: image/png\r\n\r\n1'),
   };
+  const calls = {
+    text: (email) => must(email, 'AddPlainTextAlternativeBody', 'new'),
+    html: (email) => must(email, 'AddHtmlAlternativeBody', '<p>new'),
+    picture: (email) => email.AddRelatedData2(Buffer.from('1'), 'a.png'),
+  };
+  const structure = (email) => {
+    const mime = new tolvane.Mime();
+    must(mime, 'LoadMimeBytes', email.GetMimeBinary());
+    return mime.GetStructure('text').trim().replace(/ {4}/g, '>').replace(/\w+\//g, '').replace(/\r\n/g, ' ');
+  };
+  for (const [name, call, wanted] of [
+    ['signed', 'text', 'signed >mixed >>alternative >>>plain >>pdf >pgp-signature'],
+    ['signed', 'html', 'signed >mixed >>alternative >>>plain >>>html >>pdf >pgp-signature'],
+    ['signed', 'picture', 'signed >mixed >>related >>>plain >>>png >>pdf >pgp-signature'],
+    ['from a list', 'text', 'mixed >alternative >>signed >>>plain >>>pgp-signature >plain'],
+    ['report', 'text', 'report >alternative >>plain >delivery-status'],
+    ['with files in the page', 'picture', 'alternative >plain >related >>mixed >>>html >>>pdf >>>html >>png'],
+    ['with a picture', 'text', 'alternative >related >>plain >>png'],
+  ]) {
+    const email = load(received[name]);
+    calls[call](email);
+    assert.deepStrictEqual([structure(email), call === 'text' && email.GetPlainTextBody()], [wanted, call === 'text' && 'new'], `${name}, ${call}`);
+  }
+});
+
+test('a signed e-mail that a mailing list has sent on', () => {
   const content = parts('mixed', 'Content-Type: text/html\r\n\r\n<p>Hello', 'Content-Type: application/pdf\r\n\r\n1');
   const signed = parts('signed', content, 'Content-Type: application/pgp-signature\r\n\r\n1');
   const email = load(parts('mixed', signed, 'Content-Type: text/html\r\n\r\n<p>Bye'));
