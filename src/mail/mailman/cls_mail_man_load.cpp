@@ -171,6 +171,21 @@ class MailboxFile {
   size_t m_next = 0;        // where the one behind it begins
 };
 
+// Programs put a ">" in front of lines that would begin another message, and of those that have one already.
+bool appendWithoutMarks(std::string_view message, DataBuffer& mime) {
+  for (size_t at = 0; (at = findText(message, ">From ", at)) != message.npos;) {
+    const size_t line = message.find_last_not_of('>', at) + 1;
+    if (line == 0 || !breaksLine(message[line - 1])) {
+      ++at;
+      continue;
+    }
+    if (!appendWithCrlf(message.substr(0, line), mime)) return false;
+    message.remove_prefix(line + 1);
+    at -= line;
+  }
+  return appendWithCrlf(message, mime);
+}
+
 }  // namespace
 
 bool ClsMailMan::loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBase& log) {
@@ -181,7 +196,7 @@ bool ClsMailMan::loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBas
   bundle.setSystemCerts(getSystemCerts());
   for (std::string_view message; file.next(message, log);) {
     DataBuffer mime;
-    if (!message.empty() && appendWithCrlf(message, mime)) bundle.addFromFile(mime, accept, log);
+    if (!message.empty() && appendWithoutMarks(message, mime)) bundle.addFromFile(mime, accept, log);
   }
   return true;
 }

@@ -114,11 +114,11 @@ test('loads mailbox files, and bundles', () => {
   const mailman = new MailMan();
   const subjects = (bundle) => Array.from({ length: bundle.MessageCount }, (_, i) => bundle.GetEmail(i).Subject);
   const more = { one: 'x\n'.repeat(1e6), two: '', three: '' };
-  const mbox = Object.keys(more).map((name) => `From joe Mon Jan  1\nSubject: ${name}\nFrom: a@b.test\n\n${more[name]}>From here\nto there\n\n`).join('');
+  const mbox = Object.keys(more).map((name) => `From joe Mon Jan  1\nSubject: ${name}\nFrom: a@b.test\n\n${more[name]}>From here\n>>From there\nto >From\n\n`).join('');
   for (const end of ['\n', '\r\n', '\r']) {
     const bundle = must(mailman, 'LoadMbx', dir('mbox', mbox.replace(/\n/g, end)));
     assert.deepStrictEqual(subjects(bundle), ['one', 'two', 'three']);
-    assert.match(bundle.GetEmail(1).Body, /^>From here\r?\nto there\s*$/);
+    assert.match(bundle.GetEmail(1).Body, /^From here\r?\n>From there\r?\nto >From\s*$/);
   }
   mailman.Filter = 'subject like "t*"';
   const bundle = must(mailman, 'LoadMbx', dir('mbox'));
