@@ -39,10 +39,9 @@ std::string withoutDeclarations(std::string_view html) {
 
 // The text begins behind "://".
 std::string_view hostOf(std::string_view link, bool isQuoted) {
-  if (!isQuoted) return link.substr(0, link.find_first_of("\"><) \t\n\r,;/'+]"));
-  link = link.substr(0, link.find_first_of("\">"));
+  link = link.substr(0, link.find_first_of(isQuoted ? "\">/\\?#" : "\"><) \t\n\r,;/'+]?#"));
   link.remove_prefix(link.find('@') + 1);
-  return link.substr(0, link.find_first_of("/+?&%)\\"));
+  return link.substr(0, link.find_first_of("+&%)"));
 }
 
 }  // namespace

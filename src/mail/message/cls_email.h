@@ -130,7 +130,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   /// Encrypts for RSA keys with OAEP padding in place of the older one.
   bool get_OaepPadding();
   void put_OaepPadding(bool on);
-  /// Saved attachments replace files of the same name, as at first. When it is off they get new names.
+  /// Saved attachments replace older files of the same name, as at first. When it is off they get new names.
   bool get_OverwriteExisting();
   void put_OverwriteExisting(bool on);
   /// The cipher of encrypted e-mails, `aes` at first.
@@ -650,6 +650,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     using List = std::vector<Email2*>;
     explicit HeldEmail(Email2::Part email) : m_part(std::move(email)) {}
     void operator=(Email2::Part email) {
+      savedFiles.clear();
       m_lists.clear();
       m_part = std::move(email);
     }
@@ -681,6 +682,8 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     void dropListsBut(std::string_view name) {
       std::erase_if(m_lists, [name](const auto& each) { return each.first != name; });
     }
+
+    TextMap<const Email2*> savedFiles;  // by their paths, so that no part takes the place of another
 
    private:
     Email2::Part m_part;
@@ -815,10 +818,9 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   void dropFrom(HeldEmail::List& list, const char* name, int32_t index);
   bool getRelatedText(int32_t index, const XString& charset, bool crlf, XString& out);
   bool uudecodeBodyIfNeeded(const Email2& part, DataBuffer& out, bool& wasUuencoded, LogBase& log);
-  using SavedPaths = TextSet<>;  // by one call: no file takes the place of another
-  bool saveAttachment(Email2& part, const XString& directory, SavedPaths& saved, LogBase& log);
+  bool saveAttachment(Email2& part, const XString& directory, LogBase& log);
   bool savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
-                const XString& directory, SavedPaths& saved, LogBase& log);
+                const XString& directory, LogBase& log);
   bool unpackForWeb(const char* method, const XString& prefix, const XString& directory, const XString& urlPath,
                     bool cleanFiles, DataBuffer* out);
 

@@ -307,7 +307,8 @@ int32_t ClsEmail::get_NumDaysOld() {
   constexpr int32_t kNoDate = -9999;
   const CritSecExitor lock(this);
   if (!m_email || trimmedView(m_email.view().header().valueOf("Date")).empty()) return kNoDate;
-  return m_email.view().getDate().ageInDays();
+  const TolvaneSysTime& date = m_email.view().getDate();
+  return date.toUnixTime64() == 0 ? kNoDate : date.ageInDays();  // 0: the field can't be read
 }
 
 // ---- Counts ----

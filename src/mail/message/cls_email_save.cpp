@@ -59,11 +59,19 @@ bool writeNewFile(XString& path, const DataBuffer& bytes, LogBase& log) {
   return refuse("Failed to get temporary filename for saving attached file.", log);
 }
 
+bool holdsPart(const Email2& email, const Email2* wanted) {
+  for (int i = 0; i < email.getNumParts(); ++i) {
+    const Email2* const part = email.getPart(i);
+    if (part == wanted || holdsPart(*part, wanted)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // The part gets the name under which it was saved.
 bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string& name, const char* otherName,
-                        const XString& directory, SavedPaths& saved, LogBase& log) {
+                        const XString& directory, LogBase& log) {
   const std::string clean = cleanName(name);
   if (clean != name) log.LogData("modifiedFilenameUtf8", clean.c_str());
   const std::string folder(trimmedView(directory.view()));
@@ -76,7 +84,10 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
     if (!FileSys::combineInside(target, XString(otherName), path)) return false;
   }
   if (!FileSys::ensureFileUtf8(path.getUtf8(), log)) return false;
-  const bool overwrites = part.common().m_overwriteExisting && !saved.contains(path.view());
+  const auto saved = m_email.savedFiles.find(path.view());
+  const bool isOfAnother = saved != m_email.savedFiles.end() && saved->second != &part &&
+                           holdsPart(m_email.view(), saved->second);
+  const bool overwrites = part.common().m_overwriteExisting && !isOfAnother;
   log.LogDataBool("OverwriteExisting", overwrites);
   bool isSaved;
   if (overwrites) {
@@ -92,7 +103,7 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
   }
   if (!isSaved) return refuse("Failed to write file", log);
   log.LogDataX("savedUtf8", path);
-  saved.emplace(path.view());
+  m_email.savedFiles.insert_or_assign(std::string(path.view()), &part);
   const std::string newName(withoutDirectory(path.view()));
   StringBuffer present;
   part.getPartFilename(present, log);
@@ -100,7 +111,7 @@ bool ClsEmail::savePart(Email2& part, const DataBuffer& bytes, const std::string
   return true;
 }
 
-bool ClsEmail::saveAttachment(Email2& part, const XString& directory, SavedPaths& saved, LogBase& log) {
+bool ClsEmail::saveAttachment(Email2& part, const XString& directory, LogBase& log) {
   constexpr const char* kGeneric = "attachment.dat";
   DataBuffer decoded;
   bool wasUuencoded = false;
@@ -120,14 +131,13 @@ bool ClsEmail::saveAttachment(Email2& part, const XString& directory, SavedPaths
   }
   log.LogDataSb("filenameUtf8", name);
   return savePart(part, wasUuencoded ? decoded : part.getBodyRef(), std::string(withoutDirectory(name.view())),
-                  kGeneric, directory, saved, log);
+                  kGeneric, directory, log);
 }
 
 bool ClsEmail::saveAttachmentToDir(int32_t index, const XString& directory, LogBase& log) {
   log.LogDataLong("index", index);
   Email2* const part = attachmentAt(index, log);
-  SavedPaths saved;
-  if (!part || !saveAttachment(*part, directory, saved, log)) return false;
+  if (!part || !saveAttachment(*part, directory, log)) return false;
   noteChangeOfAttachment(*part);  // it may have another name now
   return true;
 }
@@ -151,10 +161,9 @@ bool ClsEmail::SaveAllAttachments(const XString& directory) {
       return false;
     }
     size_t numSaved = 0;
-    SavedPaths saved;
     for (Email2* const part : attachments) {
       const LogContextExitor context(log, "saveAttachedFile");
-      numSaved += saveAttachment(*part, directory, saved, log);
+      numSaved += saveAttachment(*part, directory, log);
     }
     log.LogDataInt64("numAttachments", int64_t(attachments.size()));
     log.LogDataInt64("numSaved", int64_t(numSaved));
@@ -170,9 +179,8 @@ bool ClsEmail::SaveRelatedItem(int32_t index, const XString& directory) {
     part->getPartFilename(name, log);
     log.LogDataSb("filenameUtf8", name);
     const std::string generic = "relatedItem" + std::to_string(index);
-    SavedPaths saved;
     const bool isSaved =
-        savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, saved, log);
+        savePart(*part, part->getBodyRef(), std::string(name.view()), generic.c_str(), directory, log);
     noteChangeOfRelatedItem();
     return isSaved;
   });

@@ -12,6 +12,7 @@
 #include "io/limited_buffer.h"
 #include "mail/message/cls_email.h"
 #include "mail/mht/mht_unpack.h"
+#include "mail/mime/file_name.h"
 
 namespace tolvane {
 
@@ -145,9 +146,11 @@ bool ClsEmail::ZipAttachments(const XString& zipFilename) {
 
     const std::unique_ptr<BasicZip> zip(BasicZip::createNew());
     if (!zip) return false;
+    UniqueNames names;
     for (const Email2* const part : attachments) {
       StringBuffer name;
       part->getPartFilename(name, log);
+      name.setString(names.take(std::string(name.view())));
       const DataBuffer& body = part->getBodyRef();
       if (!zip->appendData(XString(name.getString()), body.getData(), body.getSize(), log))
         return refuse("Failed to add file to Zip archive", "failed_filename", name, log);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <set>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -82,7 +81,7 @@ class MhtmlUnpack::Unpacking {
     StringBuffer html(m_html->getBodyRef().view());
     m_log.LogDataUint32("htmlSize", html.getSize());
     if (m_wanted.m_rewriteHtml) readPageLocation();
-    if (folderOfParts().empty() && m_wanted.m_writeHtmlFile) m_usedNames.insert(m_wanted.m_htmlFilename.getUtf8());
+    if (folderOfParts().empty() && m_wanted.m_writeHtmlFile) m_names.take(m_wanted.m_htmlFilename.getUtf8());
     bool isComplete = true;
     const int numParts = m_related->isMultipartAlternative() ? 0 : m_related->getNumParts();
     m_log.LogDataLong("numRelatedParts", numParts);
@@ -163,7 +162,7 @@ class MhtmlUnpack::Unpacking {
     while (!name.empty() && (uint8_t(name[0]) & 0xC0) == 0x80) name.erase(0, 1);
     std::replace(name.begin(), name.end(), '*', '_');
     name.insert(0, m_wanted.m_prefix.view());
-    return unusedName(name);
+    return m_names.take(name);
   }
 
   static std::string generatedName(const MimeMessage2& part) {
@@ -178,15 +177,6 @@ class MhtmlUnpack::Unpacking {
     std::erase_if(extension, [](char c) { return !isAsciiAlnum(c); });
     if (extension.empty()) extension = "dat";
     return "qxContent_" + std::to_string(counter++) + "." + extension;
-  }
-
-  std::string unusedName(const std::string& wanted) {
-    std::string name = wanted;
-    while (!m_usedNames.insert(name).second) {
-      const size_t dot = std::min(wanted.find('.'), wanted.size());
-      name = wanted.substr(0, dot) + "_" + std::to_string(m_nextSuffix++) + wanted.substr(dot);
-    }
-    return name;
   }
 
   bool placePart(const MimeMessage2& part, XString& path) {
@@ -409,8 +399,7 @@ class MhtmlUnpack::Unpacking {
   MimeMessage2* m_html = nullptr;
   MimeMessage2* m_related = nullptr;
   std::string m_base;
-  std::set<std::string> m_usedNames;
-  int m_nextSuffix = 1;
+  UniqueNames m_names;
   std::unordered_map<std::string, Names> m_byId, m_byLocation, m_byName;
 };
 

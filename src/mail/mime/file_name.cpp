@@ -1,5 +1,6 @@
 #include "mail/mime/file_name.h"
 
+#include <algorithm>
 #include <cstdint>
 
 namespace tolvane {
@@ -13,6 +14,15 @@ std::string shortFileName(std::string path) {
   size_t end = start + kLongest - extension.size();
   while (end > start && (uint8_t(path[end]) & 0xC0) == 0x80) --end;  // within a character
   return path.substr(0, end) + extension;
+}
+
+std::string UniqueNames::take(const std::string& wanted) {
+  std::string name = wanted;
+  while (!m_taken.insert(name).second) {
+    const size_t dot = std::min(wanted.find('.'), wanted.size());
+    name = wanted.substr(0, dot) + "_" + std::to_string(m_nextSuffix++) + wanted.substr(dot);
+  }
+  return name;
 }
 
 }  // namespace tolvane

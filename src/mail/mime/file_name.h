@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "core/lists/text_map.h"
+
 namespace tolvane {
 
 // The file at the end of a path: what stands behind the last "/" or "\\".
@@ -12,5 +14,15 @@ inline std::string_view withoutDirectory(std::string_view path) {
 
 // A path whose last name is short enough for a file, with room for what makes it unique. It keeps its extension.
 std::string shortFileName(std::string path);
+
+// For files that go into one folder or archive: a second "a.gif" becomes "a_1.gif".
+class UniqueNames {
+ public:
+  std::string take(const std::string& wanted);
+
+ private:
+  TextSet<> m_taken;
+  int m_nextSuffix = 1;
+};
 
 }  // namespace tolvane

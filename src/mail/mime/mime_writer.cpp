@@ -3,7 +3,6 @@
 #include <string>
 
 #include "core/lists/arrays.h"
-#include "core/lists/string_seen.h"
 #include "core/log/log_base.h"
 #include "core/log/refuse.h"
 #include "core/string/finder.h"
@@ -362,7 +361,7 @@ class BodySaver {
       name.appendInt(m_paths.getSize() + 1);
       name.append(codePage ? ".txt" : ".dat");
     }
-    makeUnique(name);
+    name.setString(m_names.take(std::string(name.view())));
     XString path;
     if (!FileSys::combineInside(m_directory, XString(name.getString()), path))
       return refuse("A file name leads out of the directory.", "filename", name, m_log);
@@ -373,20 +372,10 @@ class BodySaver {
     return (converted.isEmpty() ? part.getBodyRef() : converted).saveToFileUtf8(path.getUtf8(), &m_log);
   }
 
-  void makeUnique(StringBuffer& name) {
-    const std::string wanted(name.view());
-    while (!m_names.addString(name)) {
-      const std::string suffix = "_" + std::to_string(m_nextSuffix++);
-      const size_t dot = std::min(wanted.find('.'), wanted.size());
-      name.setString(wanted.substr(0, dot) + suffix + wanted.substr(dot));
-    }
-  }
-
   const XString m_directory;
   ExtPtrArraySb& m_paths;
   LogBase& m_log;
-  StringSeen m_names;
-  int m_nextSuffix = 1;
+  UniqueNames m_names;
 };
 
 }  // namespace

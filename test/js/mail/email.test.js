@@ -141,6 +141,7 @@ test('header fields', () => {
 });
 
 test('dates', () => {
+  assert.strictEqual(load('Date: 28.12.2026', '', '').NumDaysOld, -9999, 'nobody can read it');
   const email = newEmail({ EmailDateStr: 'Thu, 21 Mar 2019 10:15:00 +0100' });
   assert.strictEqual(email.EmailDateStr, 'Thu, 21 Mar 2019 09:15:00 GMT');
   assert.strictEqual(new Date(email.LocalDateStr).toISOString(), '2019-03-21T09:15:00.000Z');
@@ -411,6 +412,17 @@ test('saved files stay in their folder and spare what is there', () => {
   assert.strictEqual(fs.readFileSync(dir('in/x.txt'), 'utf8'), '0');
   assert.strictEqual(email.SaveAttachedFile(0, dir('in/x.txt')), false);
 
+  const twins = newEmail();
+  for (const text of ['one', 'two']) {
+    must(twins, 'AddStringAttachment', 'a.txt', text);
+    must(twins, 'AddRelatedData', 'a.png', Buffer.from(text));
+  }
+  for (const round of ['first', 'second']) {
+    for (const method of ['SaveAttachedFile', 'SaveRelatedItem']) [0, 1].forEach((i) => must(twins, method, i, dir('twins')));
+    const texts = fs.readdirSync(dir('twins')).map((name) => fs.readFileSync(dir(`twins/${name}`), 'utf8'));
+    assert.deepStrictEqual(texts.sort(), ['one', 'one', 'two', 'two'], round);
+  }
+
   const page = newEmail({ Body: '<html><body>a</body></html>' });
   for (const name of ['img/a.png', '../b.png']) page.AddRelatedData2(Buffer.from(name), name);
   must(page, 'SaveRelatedItem', 0, dir('page'));
@@ -591,6 +603,12 @@ test('zipped attachments, fixups and links', () => {
   const found = numbered(email, 'GetAttachmentFilename', email.NumAttachments).map((name, i) => [name, `${email.GetAttachmentData(i)}`]);
   assert.deepStrictEqual(Object.fromEntries(found), { ...files, 'broken.ZIP': 'PK no' }, 'what could not be opened stays');
 
+  const twins = newEmail({ Body: 'a' });
+  for (const text of ['one', 'two']) must(twins, 'AddStringAttachment', 'a.txt', text);
+  must(twins, 'ZipAttachments', 'a.zip');
+  must(twins, 'UnzipAttachments');
+  assert.deepStrictEqual(numbered(twins, 'GetAttachmentFilename', 2), ['a.txt', 'a_1.txt'], 'no file replaces another when they are unpacked');
+
   const bomb = newEmail({ Body: 'a' });
   must(bomb, 'AddDataAttachment', 'zeros', Buffer.alloc(65 << 20));
   must(bomb, 'ZipAttachments', 'a.zip');
@@ -600,9 +618,9 @@ test('zipped attachments, fixups and links', () => {
     'Content-Type: image/png; name=a.png', 'Content-Disposition: attachment; filename=a.png', 'Content-ID: <1>', '', 'png', '--m--');
   assert.deepStrictEqual([page.ApplyFixups('none'), page.NumRelatedItems, page.ApplyFixups('fixrelated'), page.NumRelatedItems], [true, 0, true, 1]);
 
-  const links = newEmail({ Body: '<html><body><a href="http://a<!-- x -->.test/x">1</a> <a href="http://a.test">2</a> <a href="https://u@b%2Etest?q">3</a></body></html>' });
+  const links = newEmail({ Body: '<html><body><a href="http://a<!-- x -->.test/x">1</a> <a href="http://a.test">2</a> <a href="https://u@b%2Etest?q">3</a> <a href=\'http://c.test?d@e.test\'>4</a></body></html>' });
   const domains = links.GetLinkedDomains();
-  assert.deepStrictEqual(numbered(domains, 'GetString', domains.Count), ['http://a.test', 'https://b.test']);
+  assert.deepStrictEqual(numbered(domains, 'GetString', domains.Count), ['http://a.test', 'http://c.test', 'https://b.test']);
   links.UnSpamify();
   assert.match(links.GetHtmlBody(), /http:\/\/a\.test\/x/);
 });
