@@ -1799,7 +1799,7 @@ export class Email extends LoggingObject {
   OaepMgfHash: string;
   /** Encrypts for RSA keys with OAEP padding in place of the older one. */
   OaepPadding: boolean;
-  /** Saved attachments replace files of the same name, as at first. When it is off they get new names. */
+  /** Saved attachments replace older files of the same name, as at first. When it is off they get new names. */
   OverwriteExisting: boolean;
   /** The cipher of encrypted e-mails, `aes` at first. */
   Pkcs7CryptAlg: string;
@@ -5618,7 +5618,10 @@ export class Mht extends ReportingObject {
   WebSitePassword: string;
   /** Adds a folder for the cache. With several, the files are spread over them. */
   AddCacheRoot(directory: string): void;
-  /** Adds a field to each request. Accept-Language and User-Agent replace the one that there is. */
+  /**
+   * Adds a field to each request. Accept-Language and User-Agent replace the one that there is; Authorization is
+   * ignored: set `WebSiteLogin`.
+   */
   AddCustomHeader(name: string, value: string): void;
   /** Adds a style sheet, a URL or a path, to the head of each page. */
   AddExternalStyleSheet(url: string): void;
@@ -5800,7 +5803,7 @@ export class Mime extends LoggingObject {
   Encrypt(cert: Cert): boolean;
   /** Encrypts for all that `AddEncryptCert` has named. */
   EncryptN(): boolean;
-  /** Writes the bodies of all parts into a folder and gives the paths. */
+  /** Writes the bodies of all parts that have a `Filename` into a folder and gives the paths. */
   ExtractPartsToFiles(directory: string): StringArray | null;
   /** The certificate that has issued another one, among those that the object knows. */
   FindIssuer(cert: Cert): Cert | null;

@@ -85,7 +85,8 @@ class ClsMht : public _clsHttp {
   /// Caches responses although the server forbids it.
   bool get_IgnoreNoCache() { return read(m_control.m_cacheControl.m_ignoreNoCache); }
   void put_IgnoreNoCache(bool ignore) { write(m_control.m_cacheControl.m_ignoreNoCache, ignore); }
-  /// Adds a field to each request. Accept-Language and User-Agent replace the one that there is.
+  /// Adds a field to each request. Accept-Language and User-Agent replace the one that there is; Authorization is
+  /// ignored: set `WebSiteLogin`.
   void AddCustomHeader(const XString& name, const XString& value);
   /// Removes a field from all requests.
   void RemoveCustomHeader(const XString& name);

@@ -231,7 +231,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   bool SaveXml(const XString& path);
   /// The tree of parts, as `xml` or `text`.
   bool GetStructure(const XString& format, XString& out);
-  /// Writes the bodies of all parts into a folder and gives the paths.
+  /// Writes the bodies of all parts that have a `Filename` into a folder and gives the paths.
   ClsStringArray* ExtractPartsToFiles(const XString& directory);
 
   bool toXString(XString& out) override;  // as GetMime

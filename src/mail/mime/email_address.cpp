@@ -170,9 +170,9 @@ class AddressReader {
   bool readAngle() {
     size_t start = ++m_at;
     // The way to the host, as old programs write it
-    if (const size_t end = m_text.find('>', start), colon = m_text.find(':', start);
-        m_text.substr(start, 1) == "@" && colon < end && end != m_text.npos) {
-      start = colon + 1;
+    if (m_text.substr(start, 1) == "@") {
+      const size_t colon = m_text.find_first_of(":<>", start);
+      if (colon != m_text.npos && m_text[colon] == ':') start = colon + 1;
     }
     size_t at = start;
     while (at < m_text.size() && m_text[at] != '>' && m_text[at] != '<' && m_text[at] != ',') {

@@ -97,6 +97,12 @@ size_t endOfLastField(std::string_view text) {
 
 bool contains(std::string_view text, std::string_view part) { return findText(text, part) != text.npos; }
 
+// What stands in a text beside its letters: blanks and line ends, the end of an old file, and the marks of ISO-2022.
+bool mayBeText(std::string_view bytes) {
+  constexpr std::string_view kKnown = "\t\n\v\f\r\x1A\x1B";
+  return std::ranges::none_of(bytes, [=](char c) { return uint8_t(c) < 32 && kKnown.find(c) == kKnown.npos; });
+}
+
 }  // namespace
 
 bool MimeMessage2::isWide(uint32_t codePage) {
@@ -290,7 +296,7 @@ void MimeMessage2::Parser::decodeLeaf(MimeMessage2& part, std::string_view body)
     part.setTransferEncoding("8bit", m_log);
   }
   const bool isUnnamed = part.contentType().m_contentType.isEmpty() && named == 0;
-  if (!isText || (isUnnamed && part.m_body.containsChar(0))) return;
+  if (!isText || (isUnnamed && !mayBeText(part.m_body.view()))) return;
   if (part.getCharsetCodePage() == 0 && (isXml || part.hasType("text/html"))) part.takeCharsetOfPage(m_log);
   const uint32_t codePage = part.getCharsetCodePage();
   const bool isUtf8 = m_isUtf8 && !wasDecoded && !(MimeMessage2::hasSevenBitText(codePage) && part.m_body.is7bit());
