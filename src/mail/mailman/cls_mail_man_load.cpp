@@ -196,7 +196,9 @@ bool ClsMailMan::loadMbxFile(const XString& path, ClsEmailBundle& bundle, LogBas
   bundle.setSystemCerts(getSystemCerts());
   for (std::string_view message; file.next(message, log);) {
     DataBuffer mime;
-    if (!message.empty() && appendWithoutMarks(message, mime)) bundle.addFromFile(mime, accept, log);
+    if (message.empty() || !appendWithoutMarks(message, mime)) continue;
+    if (mime.view().ends_with("\r\n\r\n")) mime.shorten(2);  // the empty line behind a message belongs to the file
+    bundle.addFromFile(mime, accept, log);
   }
   return true;
 }

@@ -118,7 +118,7 @@ test('loads mailbox files, and bundles', () => {
   for (const end of ['\n', '\r\n', '\r']) {
     const bundle = must(mailman, 'LoadMbx', dir('mbox', mbox.replace(/\n/g, end)));
     assert.deepStrictEqual(subjects(bundle), ['one', 'two', 'three']);
-    assert.match(bundle.GetEmail(1).Body, /^From here\r?\n>From there\r?\nto >From\s*$/);
+    assert.strictEqual(bundle.GetEmail(1).Body, 'From here\r\n>From there\r\nto >From\r\n');
   }
   mailman.Filter = 'subject like "t*"';
   const bundle = must(mailman, 'LoadMbx', dir('mbox'));
