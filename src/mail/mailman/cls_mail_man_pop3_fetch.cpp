@@ -9,6 +9,7 @@
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_bundle.h"
 #include "mail/mime/mime_text.h"
+#include "platform/system.h"
 
 namespace tolvane {
 
@@ -25,17 +26,23 @@ bool ClsMailMan::Pop3Frame::prepareFetch(int32_t number, bool withUidl) {
   return pop3.isInTransaction();
 }
 
-// A message that has come since the session began is seen by the next one.
+// A message that has come since the session began is seen by the next one. But who asks for many that are gone must not
+// log in for each of them.
 bool ClsMailMan::Pop3Frame::openFor(std::span<const std::string> uidls) {
+  constexpr int64_t kFreshMs = 10000;
   const uint32_t before = pop3.getSessionId();
   if (!openSession()) return false;
   const bool isNew = pop3.getSessionId() != before;
   const auto isListed = [this](const std::string& uidl) { return pop3.findUidl(uidl, sp, log) >= 0; };
   if (std::ranges::all_of(uidls, isListed)) return true;
   if (isAborted()) return false;
-  if (pop3.isInTransaction() && (isNew || pop3.hasDeletions() || pop3.hasNoUidls())) return true;
+  const bool isFresh = isNew || monotonicMs() < pop3.m_freshUntil;
+  if (pop3.isInTransaction() && (isFresh || pop3.hasDeletions() || pop3.hasNoUidls())) return true;
   pop3.closePopConnection(log);
-  return openSession() && pop3.ensureUidls(sp, log);
+  if (!openSession() || !pop3.ensureUidls(sp, log)) return false;
+  const bool foundAll = std::ranges::all_of(uidls, [this](auto& uidl) { return pop3.lookupUidl(uidl) >= 0; });
+  pop3.m_freshUntil = foundAll ? 0 : monotonicMs() + kFreshMs;
+  return true;
 }
 
 int32_t ClsMailMan::Pop3Frame::openWith(const XString& uidl) {

@@ -118,6 +118,7 @@ class Pop3 {
   Ref<ClsEmail> fetchSingleHeader(int32_t number, int32_t numBodyLines, SocketParams& sp, LogBase& log);
 
   uint32_t m_unitsPerCommand = 0;  // of progress, with its reply
+  int64_t m_freshUntil = 0;        // in monotonicMs: what the session doesn't list till then is gone
 
  private:
   struct Mailbox {

@@ -120,6 +120,11 @@ test('mail that came after the session began is found by its id, and deleted', {
     must(other, 'Pop3EndSession');
     must(old, 'Pop3EndSession');
   }
+  must(old, 'GetUidls');
+  const session = old.Pop3SessionId;
+  for (const uidl of ['gone', 'lost', 'none']) assert.strictEqual(old.FetchEmail(uidl), null);
+  assert.strictEqual(old.Pop3SessionId, session + 1, 'not one for each of them');
+  must(old, 'Pop3EndSession');
 });
 
 test('deletes what was asked for, when it was asked for', { skip }, async () => {
