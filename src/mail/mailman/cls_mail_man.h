@@ -39,6 +39,8 @@ class Email2;
 /// - When a server doesn't answer the end of a message, nobody knows whether it has the message. The send fails, and
 ///   nothing goes out twice by itself.
 /// - An e-mail with a DKIM signature goes out with `SendMimeBytes`, which changes nothing.
+/// - A POP3 session lists the mail that was there when it began. A program that looks for new mail again and again calls
+///   `Pop3EndSession` in between.
 /// - A POP3 server deletes what is marked when the session ends. With `ImmediateDelete`, as at first, each deleting
 ///   call ends it; without, `Pop3EndSession` does, and `Pop3EndSessionNoQuit` or an object that is collected keep the
 ///   messages. After a lost connection the next call marks them again, or fails. For many at once take `DeleteMultiple`.
