@@ -38,7 +38,7 @@ bool ClsMailMan::Pop3Frame::openFor(std::span<const std::string> uidls) {
   if (isAborted()) return false;
   const bool isFresh = isNew || monotonicMs() < pop3.m_freshUntil;
   if (pop3.isInTransaction() && (isFresh || pop3.hasDeletions() || pop3.hasNoUidls())) return true;
-  pop3.closePopConnection(log);
+  pop3.sendQuit(sp, log);  // servers may lock the mailbox until they have seen the end
   if (!openSession() || !pop3.ensureUidls(sp, log)) return false;
   const bool foundAll = std::ranges::all_of(uidls, [this](auto& uidl) { return pop3.lookupUidl(uidl) >= 0; });
   pop3.m_freshUntil = foundAll ? 0 : monotonicMs() + kFreshMs;

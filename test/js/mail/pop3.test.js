@@ -83,6 +83,15 @@ test('a message that the server can\'t give hides no other', async (t) => {
   await peer.heard();
 });
 
+test('a session that does not list a message ends with QUIT, since the server may lock the mailbox', async (t) => {
+  const peer = await playServer(t, [...login, ...list('UIDL', '1 a'), ...list('UIDL', '1 a'), ...bye],
+    [...login, ...list('UIDL', '1 a', '2 b'), /^DELE 2\r\n/, '+OK\r\n', ...bye]);
+  const mailman = reader(peer);
+  must(mailman, 'GetUidls');
+  must(mailman, 'DeleteByUidl', 'b');
+  for (const session of [0, 1]) assert.match(await peer.heard(session), /QUIT\r\n$/);
+});
+
 test('many messages are asked for at once, where the server takes that', async (t) => {
   const names = ['a', 'b', 'c', 'd', 'e'];
   const lists = [...list('LIST', ...names.map((_, i) => `${i + 1} 20`)), ...list('UIDL', ...names.map((name, i) => `${i + 1} ${name}`))];
