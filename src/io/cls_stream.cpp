@@ -79,7 +79,7 @@ void ClsStream::put_SourceFilePart(int32_t index) {
     beginNewSource(m_sourcePath);
 }
 
-void ClsStream::put_SourceFilePartSize(int32_t size) {
+void ClsStream::put_SourceFilePartSize(int64_t size) {
   CritSecExitor lock(this);
   if (size >= 0 && m_sourcePartSize.exchange(size) != size && !isSourceFileInUse() && !m_sourcePath.isEmpty())
     beginNewSource(m_sourcePath);
@@ -130,18 +130,34 @@ bool ClsStream::readText(XString& out, StreamFrame& frame) {
   return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
 }
 
+static void putBack(DataBuffer& bytes, DataBufferView& ahead) {
+  const CritSecExitor lock(&ahead);
+  if (bytes.isEmpty()) return;
+  bytes.append(ahead.getViewData(), ahead.getViewSize());
+  ahead.clear();
+  ahead.appendDb(bytes);
+}
+
 // What follows the last match comes as it is.
 bool ClsStream::readTextUntil(std::string_view match, XString& out, StreamFrame& frame) {
   m_readFailReason = kNoFailure;
-  DataBuffer bytes;
-  bool ended = false;
-  if (!readUntilMatchDb(match, {}, bytes, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), ended, frame.io,
-                        frame.log)) {
-    if (!ended) return false;
-    if (bytes.isEmpty()) {
-      m_readFailReason = kEnded;
-      return refuse("Already at end of stream", frame.log);
+  DataBuffer bytes, piece;
+  bool ended = false, found = false;
+  const auto isInsideCharacter = [&] {  // whose second byte looks like the match
+    return !beginsCharacter(m_codePage, bytes.getData(), bytes.getSize(), bytes.getSize() - match.size());
+  };
+  do {
+    found =
+        readUntilMatchDb(match, {}, piece, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), ended, frame.io, frame.log);
+    if (!found && !ended) {
+      putBack(bytes, *getReadAheadBuffer());
+      return false;
     }
+    if (!bytes.appendDb(piece)) return false;
+  } while (found && isInsideCharacter());
+  if (bytes.isEmpty()) {
+    m_readFailReason = kEnded;
+    return refuse("Already at end of stream", frame.log);
   }
   return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
 }
@@ -272,7 +288,7 @@ bool ClsStream::WriteClose() {
   if (isRunningOrAboutTo())
     ensureSourceBuf()->close();
   else
-    return frame.done(closeSinkSide(frame.log));
+    return frame.done(closeSinkSide(true, frame.log));
   return frame.done(true);
 }
 

@@ -81,8 +81,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   int32_t get_SourceFilePart() { return m_sourcePart; }
   void put_SourceFilePart(int32_t index);
   /// The size of the pieces in which the source file is read; 0: the whole file.
-  int32_t get_SourceFilePartSize() { return m_sourcePartSize; }
-  void put_SourceFilePartSize(int32_t size);
+  int64_t get_SourceFilePartSize() { return m_sourcePartSize; }
+  void put_SourceFilePartSize(int64_t size);
   /// The first text that is written to a sink begins with a byte-order mark.
   bool get_StringBom() { return m_stringBom; }
   void put_StringBom(bool on) { m_stringBom = on; }
@@ -162,7 +162,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool beginSource();
   int64_t lengthFromStart();  // of what comes then, or -1
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
-  bool closeSinkSide(LogBase& log);                     // false: the file has not taken all
+  bool closeSinkSide(bool isWhole, LogBase& log);       // false: the file has not taken all
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
 
   // An engine that only produces writes through an OutputStream between these two. Without a sink the bytes wait in the
@@ -239,10 +239,10 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
 
   std::atomic<int32_t> m_defaultChunkSize{65536};
   std::atomic<int32_t> m_readTimeoutMs{30000}, m_writeTimeoutMs{30000};
-  std::atomic<int32_t> m_sourcePart{0}, m_sourcePartSize{0};
+  std::atomic<int32_t> m_sourcePart{0};
   std::atomic<int32_t> m_readFailReason{kNoFailure}, m_writeFailReason{kNoFailure};
   std::atomic<int32_t> m_codePage;  // of StringCharset
-  std::atomic<int64_t> m_length{-1}, m_numReceived{0}, m_numSent{0};
+  std::atomic<int64_t> m_sourcePartSize{0}, m_length{-1}, m_numReceived{0}, m_numSent{0};
   std::atomic<bool> m_stringBom{false};
   std::atomic<bool> m_running{false};
   std::atomic<bool> m_sourceEnded{false};

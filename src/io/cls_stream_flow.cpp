@@ -31,7 +31,7 @@ struct FileRange {
 };
 static FileRange rangeOfPart(int64_t fileSize, int64_t index, int64_t partSize) {
   if (partSize == 0) return {0, fileSize};
-  const int64_t start = std::min(index * partSize, fileSize);
+  const int64_t start = index > fileSize / partSize ? fileSize : index * partSize;
   return {start, std::min(partSize, fileSize - start)};
 }
 
@@ -242,10 +242,10 @@ bool ClsStream::beginSource() {
   return m_isSent = true;
 }
 
-bool ClsStream::closeSinkSide(LogBase& log) {
+bool ClsStream::closeSinkSide(bool isWhole, LogBase& log) {
   CritSecExitor lock(this);
   m_sinkClosed = true;
-  if (m_sink) m_sink->close();
+  if (m_sink) m_sink->close(isWhole);
   m_appendsToSink = false;
   return closeSinkFile(log);
 }
@@ -270,7 +270,7 @@ bool ClsStream::startRunning(LogBase& log) {
 bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
   ok = ok && (isSinkClosed() || writeToSink("", 0, io, log));
   CritSecExitor lock(this);
-  ok = closeSinkSide(log) && ok;
+  ok = closeSinkSide(ok, log) && ok;
   m_running = false;
   takeNextSource();
   if (const auto next = std::exchange(m_nextSinkPath, std::nullopt)) beginNewSink(XString(next->c_str()));
@@ -294,7 +294,7 @@ void ClsStream::beginEngineOutput(bool flowControl) {
   m_engineOutput = true;
   if (std::exchange(m_closedByEngine, false)) m_writeClosed = m_sinkClosed = false;
   if (hasSinkConfigured()) return;
-  if (m_source && m_source->isAtEnd()) dropSource();  // what an engine wrote before
+  if (m_source && m_source->isEmptied()) dropSource();  // what an engine wrote before
   ensureSourceBuf()->setFlowControl(flowControl);
 }
 
@@ -312,9 +312,9 @@ bool ClsStream::endEngineOutput(bool ok, LogBase& log) {
     ok = closeSinkFile(log) && ok;
   }
   if (m_sink && !m_sinkIsOwn)
-    m_sink->close();  // whoever reads the next stream waits for the end
+    m_sink->close(ok);  // whoever reads the next stream waits for the end
   else if (!hasSinkConfigured() && m_source)
-    m_source->close();
+    m_source->close(ok);
   return ok;
 }
 
@@ -371,6 +371,9 @@ static ClsStream::FailReason reasonOf(_qxStreamBuf::Outcome outcome, LogBase& lo
       return ClsStream::kAborted;
     case Ended:
       return ClsStream::kEnded;
+    case Broken:
+      log.LogError("The data is incomplete: who wrote it has failed.");
+      return ClsStream::kOtherFailure;
     case SecondReader:
       log.LogError("Error: Another thread is waiting on the same stream data.");
       return ClsStream::kOtherFailure;

@@ -45,8 +45,9 @@ bool _qxStreamBuf::writeLast(DataBuffer& bytes) {
   return m_data.isEmpty() ? m_data.takeData(bytes) : m_data.appendDb(bytes);
 }
 
-void _qxStreamBuf::close() {
+void _qxStreamBuf::close(bool isWhole) {
   Lock lock(m_lock);
+  if (!isWhole && !m_closed) m_isBroken = m_failureIsNews = true;
   m_closed = true;
   m_changed.notify_all();
 }
@@ -65,7 +66,10 @@ _qxStreamBuf::Outcome _qxStreamBuf::read(DataBuffer& out, uint32_t maxBytes, Max
     const Outcome outcome = waitUntil(lock, maxWait, aborted, [&] { return unread() > 0 || m_closed; });
     m_readerWaits = false;
     if (outcome != Outcome::Done) return outcome;
-    if (unread() == 0) return Outcome::Ended;
+    if (unread() == 0) {
+      m_failureIsNews = false;
+      return m_isBroken ? Outcome::Broken : Outcome::Ended;
+    }
   }
   const bool wasFull = unread() > kFull;
   if (!take(out, maxBytes)) return Outcome::NoMemory;
@@ -93,9 +97,14 @@ bool _qxStreamBuf::hasUnreadData() {
   return unread() > 0;
 }
 
-bool _qxStreamBuf::isAtEnd() {
+bool _qxStreamBuf::isEmptied() {
   Lock lock(m_lock);
   return m_closed && unread() == 0;
+}
+
+bool _qxStreamBuf::isAtEnd() {
+  Lock lock(m_lock);
+  return m_closed && unread() == 0 && !m_failureIsNews;
 }
 
 }  // namespace tolvane

@@ -13,18 +13,19 @@ namespace tolvane {
 
 class _qxStreamBuf {
  public:
-  enum class Outcome : uint8_t { Done, TimedOut, Aborted, Ended, SecondReader, NoMemory };
+  enum class Outcome : uint8_t { Done, TimedOut, Aborted, Ended, Broken, SecondReader, NoMemory };
   using AbortCheck = std::function<bool()>;  // asked now and then while a call waits
 
   Outcome write(const void* bytes, size_t n, const AbortCheck& aborted);
   bool writeLast(DataBuffer& bytes);  // takes their memory where it can, never waits, and closes
-  void close();
+  void close(bool isWhole = true);    // else the writer has failed, and reading fails behind what has come
   void setFlowControl(bool on);
 
   // Appends up to maxBytes as soon as there are any.
   Outcome read(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, const AbortCheck& aborted);
   bool hasUnreadData();
-  bool isAtEnd();  // closed, and all was read
+  bool isEmptied();  // closed, and all was read
+  bool isAtEnd();    // the same, and the reader knows it if the writer has failed
 
  private:
   using Lock = std::unique_lock<std::mutex>;
@@ -39,6 +40,8 @@ class _qxStreamBuf {
   uint32_t m_readIndex = 0;
   uint64_t m_numReads = 0;
   bool m_closed = false;
+  bool m_failureIsNews = false;  // the writer has failed, and no reader knows
+  bool m_isBroken = false;
   bool m_readerWaits = false;
   bool m_flowControl = true;
   bool m_readerIsAbsent = false;  // a writer has waited in vain, and nothing was read since

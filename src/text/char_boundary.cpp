@@ -1,7 +1,9 @@
 #include "text/char_boundary.h"
 
 #include <algorithm>
+#include <string_view>
 
+#include "core/string/cstring.h"
 #include "text/code_pages.h"
 #include "text/encoding_convert.h"
 #include "text/gb18030.h"
@@ -48,8 +50,36 @@ static size_t sizeOfWholeCodes(const CodePageTable& table, bool fourBytes, const
   return i < size && table.isLead[p[i]] ? i : size;
 }
 
+// What follows a shift means something else without it. Gives where the last one begins that hasn't ended.
+static size_t sizeBeforeOpenShift(uint32_t codePage, std::string_view text) {
+  const auto from = [&](char shift) { return std::min(text.rfind(shift), text.size()); };
+  const auto goesOn = [&](size_t shift, auto endsIt) {
+    return shift < text.size() && std::ranges::none_of(text.substr(shift + 1), endsIt);
+  };
+  if (codePage == CodePage::utf7) {
+    const size_t plus = from('+');
+    return goesOn(plus, [](char c) { return !isAsciiAlnum(c) && c != '+' && c != '/'; }) ? plus : text.size();
+  }
+  constexpr uint32_t kKorean = 50225;
+  const size_t escape = from('\x1B'), length = codePage == kKorean ? 4 : 3;
+  if (escape < text.size() && text.size() - escape < length) return escape;  // it may be cut
+  if (codePage == kKorean) {
+    const size_t shiftOut = from('\x0E');
+    return goesOn(shiftOut, [](char c) { return c == '\x0F'; }) ? shiftOut : text.size();
+  }
+  const std::string_view sequence = text.substr(escape, 3);
+  const bool isShift = sequence.starts_with("\x1B$") || sequence == "\x1B(I";
+  return isShift && goesOn(escape, [](char c) { return c == '\n'; }) ? escape : text.size();
+}
+
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
   switch (codePage) {
+    case CodePage::utf7:
+    case 50220:
+    case 50221:
+    case 50222:
+    case 50225:
+      return sizeBeforeOpenShift(codePage, {reinterpret_cast<const char*>(p), size});
     case CodePage::utf8:
       return sizeOfWholeUtf8(p, size);
     case CodePage::utf16le:

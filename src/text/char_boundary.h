@@ -5,7 +5,7 @@
 
 namespace tolvane {
 
-// How many of the bytes, which begin with a character, are whole characters. Charsets with shifts count as bytes.
+// How many of the bytes, which begin with a character and without a shift, can be read without those that follow.
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
 
 // Whether shifts in the text change what the bytes behind them mean, so that it can only be read from the beginning: in

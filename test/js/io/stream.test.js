@@ -3,7 +3,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { inflateSync } = require('node:zlib');
+const { deflateSync, inflateSync } = require('node:zlib');
 const { tolvane, scratch, run, must } = require('../../support');
 
 const dir = scratch();
@@ -37,7 +37,9 @@ test('a part beyond 4 GB', () => {
   fs.appendFileSync(dir('huge'), 'end');
   const huge = stream({ SourceFile: dir('huge') });
   assert.deepStrictEqual([huge.Length, huge.Length32], [5e9 + 3, 0]);
-  assert.strictEqual(Object.assign(huge, { SourceFilePart: 5, SourceFilePartSize: 1e9 }).ReadString(), 'end');
+  for (const [SourceFilePart, SourceFilePartSize] of [[5, 1e9], [2, 25e8]]) {
+    assert.strictEqual(stream({ SourceFile: dir('huge'), SourceFilePart, SourceFilePartSize }).ReadString(), 'end');
+  }
 });
 
 test('lines, matches, counts and encodings', () => {
@@ -108,7 +110,8 @@ test('a run keeps its files, and what a script sets meanwhile is for the next', 
 });
 
 test('a chunk never cuts a character', () => {
-  for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z']]) {
+  for (const [StringCharset, text] of [['utf-8', 'aä€😀z'], ['utf-16', 'aä€😀z'], ['shift_jis', 'a表ｱ示z'],
+    ['iso-2022-jp', 'a日本\r\n語b'], ['iso-2022-kr', 'a한국\r\n어b'], ['utf-7', 'a日+本b']]) {
     for (const DefaultChunkSize of [1, 2, 3]) {
       const source = stream({ StringCharset, DefaultChunkSize });
       source.SetSourceString(text, StringCharset);
@@ -116,6 +119,28 @@ test('a chunk never cuts a character', () => {
       while (!source.EndOfStream) must(source, 'ReadSb', read);
       assert.strictEqual(read.GetAsString(), text, StringCharset);
     }
+  }
+});
+
+test('a match begins where a character does', () => {
+  for (const [StringCharset, text] of [['shift_jis', 'アイA'], ['utf-16', '愀Āa']]) { // with 0x41 and 61 00 inside
+    const source = stream({ StringCharset });
+    source.SetSourceString(`${text}b`, StringCharset);
+    assert.deepStrictEqual([source.ReadUntilMatch(text.at(-1)), source.ReadString()], [text, 'b']);
+  }
+});
+
+test('who reads a stream learns that its writer has failed', async () => {
+  const packed = deflateSync(data);
+  for (const fail of [
+    (writer) => resultOf(Object.assign(writer, { SourceFile: dir('nowhere') }).RunStreamAsync()),
+    (writer) => resultOf(zlib.DecompressStreamAsync(Object.assign(writer, { SourceFile: dir('cut', packed.subarray(0, 9e4)) }))),
+  ]) {
+    const [writer, reader] = [stream(), stream({ SinkFile: dir('cut.out') })];
+    writer.SetSinkStream(reader);
+    const copied = resultOf(reader.RunStreamAsync());
+    assert.deepStrictEqual([await fail(writer), await copied], [false, false]);
+    assert.match(reader.LastErrorText, /who wrote it has failed/);
   }
 });
 
