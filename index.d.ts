@@ -4528,7 +4528,7 @@ export class JsonArray extends LoggingObject {
   AddArrayAt(index: number): boolean;
   /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, value: boolean): boolean;
-  /** Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`. */
+  /** Adds a whole number before the index, or at the end. */
   AddIntAt(index: number, value: number): boolean;
   /** Adds null before the index, or at the end. */
   AddNullAt(index: number): boolean;
@@ -4573,7 +4573,7 @@ export class JsonArray extends LoggingObject {
   ObjectAt(index: number): JsonObject | null;
   /** Sets the value with this index to true or false. */
   SetBoolAt(index: number, value: boolean): boolean;
-  /** Sets the value with this index to a whole number of 32 bits. Others: `SetNumberAt`. */
+  /** Sets the value with this index to a whole number. */
   SetIntAt(index: number, value: number): boolean;
   /** Sets the value with this index to null. */
   SetNullAt(index: number): boolean;
@@ -4614,7 +4614,7 @@ export class JsonObject extends LoggingObject {
   AddArrayAt(index: number, name: string): boolean;
   /** Adds true or false before the index, or at the end. */
   AddBoolAt(index: number, name: string, value: boolean): boolean;
-  /** Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`. */
+  /** Adds a whole number before the index, or at the end. */
   AddIntAt(index: number, name: string, value: number): boolean;
   /** Adds null before the index, or at the end. */
   AddNullAt(index: number, name: string): boolean;
@@ -4628,7 +4628,7 @@ export class JsonObject extends LoggingObject {
   AppendArray(name: string): JsonArray | null;
   /** Appends true or false. */
   AppendBool(name: string, value: boolean): boolean;
-  /** Appends a whole number of 32 bits. Others: `UpdateNumber`. */
+  /** Appends a whole number. */
   AppendInt(name: string, value: number): boolean;
   /** Appends an empty object and gives it. */
   AppendObject(name: string): JsonObject | null;
@@ -4729,7 +4729,7 @@ export class JsonObject extends LoggingObject {
   SetBoolAt(index: number, value: boolean): boolean;
   /** The same as `UpdateBool`. */
   SetBoolOf(path: string, value: boolean): boolean;
-  /** Sets the value with this index to a whole number of 32 bits. Others: `SetNumberAt`. */
+  /** Sets the value with this index to a whole number. */
   SetIntAt(index: number, value: number): boolean;
   /** The same as `UpdateInt`. */
   SetIntOf(path: string, value: number): boolean;
@@ -4761,10 +4761,7 @@ export class JsonObject extends LoggingObject {
   UpdateBd(path: string, encoding: string, value: BinData): boolean;
   /** Sets the value at a path to true or false, and makes what is missing on the way. */
   UpdateBool(path: string, value: boolean): boolean;
-  /**
-   * Sets the value at a path to a whole number of 32 bits, and makes what is missing on the way. Others:
-   * `UpdateNumber`.
-   */
+  /** Sets the value at a path to a whole number, and makes what is missing on the way. */
   UpdateInt(path: string, value: number): boolean;
   /** Puts an empty array at a path, in place of one that is there. */
   UpdateNewArray(path: string): boolean;

@@ -1,6 +1,6 @@
 #include "text/cls_date_time.h"
 
-#include <cstdlib>
+#include <algorithm>
 #include <new>
 
 #include "core/call/light_frame.h"
@@ -199,16 +199,15 @@ bool ClsDateTime::AddDays(int32_t n) {
   return m_time.addDays(n);
 }
 
-bool ClsDateTime::AddSeconds(int32_t n) {
+bool ClsDateTime::AddSeconds(int64_t n) {
+  constexpr int64_t kMost = 1'000'000'000'000;  // from any year to any other
   CritSecExitor lock(this);
-  if (n != 0) m_time.setFromUnixTime64(false, m_time.toUnixTime64() + n);  // also back beyond 1970
+  if (n != 0)  // also back beyond 1970
+    m_time.setFromUnixTime64(false, m_time.toUnixTime64() + std::clamp(n, -kMost, kMost));
   return true;
 }
 
-int32_t ClsDateTime::DiffSeconds(ClsDateTime* other) {
-  const int64_t difference = GetAsUnixTime64(false) - other->GetAsUnixTime64(false);
-  return std::abs(difference) <= INT32_MAX ? static_cast<int32_t>(difference) : 0;
-}
+int64_t ClsDateTime::DiffSeconds(ClsDateTime* other) { return GetAsUnixTime64(false) - other->GetAsUnixTime64(false); }
 
 static int64_t secondsOf(int64_t n, const XString& units) {
   StringBuffer unit(units.view());

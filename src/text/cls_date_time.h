@@ -72,9 +72,9 @@ class ClsDateTime : public ClsBase {
   /// Adds days, or takes them off.
   bool AddDays(int32_t n);
   /// Adds seconds, or takes them off.
-  bool AddSeconds(int32_t n);
+  bool AddSeconds(int64_t n);
   /// Seconds from the other time to this one.
-  int32_t DiffSeconds(ClsDateTime* other);
+  int64_t DiffSeconds(ClsDateTime* other);
   // The units are minutes, hours, days, or else seconds.
   /// Whether this time comes within so many `minutes`, `hours`, `days` or `seconds` from now.
   bool ExpiresWithin(int32_t n, const XString& units);

@@ -118,21 +118,8 @@ static bool refuse(Isolate* isolate, const std::string& place) {
   return typeError(isolate, message.append(place).append(mark + 1).c_str());
 }
 
-// Where UpdateInt takes too few bits, UpdateNumber takes any number, as text.
-static std::string wayForLargerNumbers(int classId, std::string method) {
-  const auto def = std::ranges::find(classes(), classId, &ClassDef::id);
-  const size_t kind = method.find("Int");
-  if (def == classes().end() || kind == method.npos) return {};
-  method.replace(kind, 3, "Number");
-  const bool exists = std::ranges::any_of(def->rows, [&](const Row& row) { return row.name && method == row.name; });
-  return exists ? ". For larger numbers there is " + method : "";
-}
-
 bool refuseArgument(const FunctionCallbackInfo<Value>& info, int classId, int number) {
-  const std::string method = methodName(info);
-  std::string place = "argument " + std::to_string(number) + " of " + placeOf(classId, method);
-  if (number == info.Length()) place += wayForLargerNumbers(classId, method);
-  return refuse(info.GetIsolate(), place);
+  return refuse(info.GetIsolate(), "argument " + std::to_string(number) + " of " + placeOf(classId, methodName(info)));
 }
 
 bool refuseValue(Local<v8::Name> property, const PropertyCallbackInfo<void>& info, int classId) {

@@ -44,7 +44,7 @@ bool ClsHashtable::AddStr(const XString& key, const XString& value) {
   return add(key.getUtf8(), value.getUtf8());
 }
 
-bool ClsHashtable::AddInt(const XString& key, int32_t value) {
+bool ClsHashtable::AddInt(const XString& key, int64_t value) {
   const CritSecExitor lock(this);
   return add(key.getUtf8(), std::to_string(value).c_str());
 }
@@ -73,7 +73,7 @@ bool ClsHashtable::Contains(const XString& key) {
   return m_map && m_map->contains(key.getUtf8());
 }
 
-bool ClsHashtable::ContainsIntKey(int32_t key) {
+bool ClsHashtable::ContainsIntKey(int64_t key) {
   const CritSecExitor lock(this);
   return m_map && m_map->contains(std::to_string(key).c_str());
 }

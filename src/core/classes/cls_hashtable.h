@@ -17,7 +17,7 @@ class ClsHashtable : public ClsBase {
   static ClsHashtable* createNew();  // null when memory runs out
 
   /// Stores a number under a key.
-  bool AddInt(const XString& key, int32_t value);
+  bool AddInt(const XString& key, int64_t value);
   /// Adds keys and values from a text such as `a=1&b=x%20y`.
   bool AddQueryParams(const XString& queryParams);
   /// Stores a text under a key.
@@ -25,7 +25,7 @@ class ClsHashtable : public ClsBase {
   /// Whether there is such a key.
   bool Contains(const XString& key);
   /// Whether there is this number as a key.
-  bool ContainsIntKey(int32_t key);
+  bool ContainsIntKey(int64_t key);
   /// The number under a key.
   int64_t LookupInt(const XString& key);
   /// The text under a key.

@@ -82,10 +82,7 @@ void ClsLog::LogInfo(const XString& message) {
   m_log.LogInfo(shown(message).c_str());
 }
 
-void ClsLog::LogInt(const XString& tag, int32_t value) {
-  const Entry entry(*this, tag.getSizeUtf8());
-  m_log.LogDataLong(tag.getUtf8(), value);
-}
+void ClsLog::LogInt(const XString& tag, int64_t value) { LogInt64(tag, value); }
 
 void ClsLog::LogInt64(const XString& tag, int64_t value) {
   const Entry entry(*this, tag.getSizeUtf8());

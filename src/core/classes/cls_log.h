@@ -30,7 +30,7 @@ class ClsLog : public ClsBase {
   /// Writes a line.
   void LogInfo(const XString& message);
   /// Writes a name and a number.
-  void LogInt(const XString& tag, int32_t value);
+  void LogInt(const XString& tag, int64_t value);
   /// Writes a name and a number.
   void LogInt64(const XString& tag, int64_t value);
   /// Writes a name and the time now, with milliseconds.

@@ -69,10 +69,10 @@ int64_t ClsStringBuilder::get_IntValue() {
   return wholePartOf(wholeText().getUtf8());
 }
 
-void ClsStringBuilder::put_IntValue(int32_t value) {
+void ClsStringBuilder::put_IntValue(int64_t value) {
   change([&](XString& text) {
     text.clear();
-    return text.appendInt(value);
+    return text.appendInt64(value);
   });
 }
 
@@ -96,7 +96,7 @@ bool ClsStringBuilder::appendUtf8(std::string_view value) {
   return add([&](XString& text) { return text.appendUtf8N(value.data(), value.size()); });
 }
 
-bool ClsStringBuilder::AppendInt(int32_t value) { return AppendInt64(value); }
+bool ClsStringBuilder::AppendInt(int64_t value) { return AppendInt64(value); }
 
 bool ClsStringBuilder::AppendInt64(int64_t value) {
   return add([&](XString& text) { return text.appendInt64(value); });
@@ -238,9 +238,9 @@ int32_t ClsStringBuilder::Replace(const XString& value, const XString& replaceme
   });
 }
 
-int32_t ClsStringBuilder::ReplaceI(const XString& value, int32_t replacement) {
+int32_t ClsStringBuilder::ReplaceI(const XString& value, int64_t replacement) {
   XString number;
-  number.appendInt(replacement);
+  number.appendInt64(replacement);
   return Replace(value, number);
 }
 

@@ -20,7 +20,7 @@ class ClsStringBuilder : public ClsBase {
 
   /// The number that the text begins with. Setting it replaces the text.
   int64_t get_IntValue();
-  void put_IntValue(int32_t value);
+  void put_IntValue(int64_t value);
   /// Whether the text could be base64.
   bool get_IsBase64();
   /// The length of the text.
@@ -35,7 +35,7 @@ class ClsStringBuilder : public ClsBase {
   /// Appends bytes as encoded text, such as `base64`.
   bool AppendEncoded(const DataBuffer& bytes, const XString& encoding);
   /// Appends a number.
-  bool AppendInt(int32_t value);
+  bool AppendInt(int64_t value);
   /// Appends a number.
   bool AppendInt64(int64_t value);
   /// Appends a text and a line end, CR LF or LF.
@@ -94,7 +94,7 @@ class ClsStringBuilder : public ClsBase {
   /// Replaces all occurrences of a text and gives their number.
   int32_t Replace(const XString& value, const XString& replacement);
   /// Replaces all occurrences of a text by a number, and gives how many there were.
-  int32_t ReplaceI(const XString& value, int32_t replacement);
+  int32_t ReplaceI(const XString& value, int64_t replacement);
   /// Replaces all occurrences of a whole word and gives their number.
   int32_t ReplaceWord(const XString& word, const XString& replacement);
   /// Replaces the first occurrence of a text.

@@ -36,7 +36,7 @@ bool ClsJsonArray::AddNumberAt(int32_t index, const XString& number) {
   return addAt("AddNumberAt", index, JsonItem::bare(number.view()));
 }
 
-bool ClsJsonArray::AddIntAt(int32_t index, int32_t value) { return addAt("AddIntAt", index, JsonItem::integer(value)); }
+bool ClsJsonArray::AddIntAt(int32_t index, int64_t value) { return addAt("AddIntAt", index, JsonItem::integer(value)); }
 
 bool ClsJsonArray::AddBoolAt(int32_t index, bool value) { return addAt("AddBoolAt", index, JsonItem::boolean(value)); }
 

@@ -25,8 +25,8 @@ class ClsJsonArray : public _clsJsonMixin {
   bool AddStringAt(int32_t index, const XString& value);
   /// Adds a number that is given as text, unchecked.
   bool AddNumberAt(int32_t index, const XString& number);
-  /// Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`.
-  bool AddIntAt(int32_t index, int32_t value);
+  /// Adds a whole number before the index, or at the end.
+  bool AddIntAt(int32_t index, int64_t value);
   /// Adds true or false before the index, or at the end.
   bool AddBoolAt(int32_t index, bool value);
   /// Adds null before the index, or at the end.

@@ -107,7 +107,7 @@ bool _clsJsonMixin::SetStringAt(int32_t index, const XString& value) {
   return setAt("SetStringAt", index, JsonItem::string(value.view()));
 }
 
-bool _clsJsonMixin::SetIntAt(int32_t index, int32_t value) {
+bool _clsJsonMixin::SetIntAt(int32_t index, int64_t value) {
   return setAt("SetIntAt", index, JsonItem::integer(value));
 }
 

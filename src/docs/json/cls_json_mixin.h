@@ -48,8 +48,8 @@ class _clsJsonMixin : public ClsBase {
   // These do not replace an object that is an element of an array.
   /// Sets the value with this index to a text.
   bool SetStringAt(int32_t index, const XString& value);
-  /// Sets the value with this index to a whole number of 32 bits. Others: `SetNumberAt`.
-  bool SetIntAt(int32_t index, int32_t value);
+  /// Sets the value with this index to a whole number.
+  bool SetIntAt(int32_t index, int64_t value);
   /// Sets the value with this index to true or false.
   bool SetBoolAt(int32_t index, bool value);
   /// Sets the value with this index to null.

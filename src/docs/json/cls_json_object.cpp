@@ -55,7 +55,7 @@ bool ClsJsonObject::AddNumberAt(int32_t index, const XString& name, const XStrin
   return addAt("AddNumberAt", index, name, JsonItem::bare(number.view()));
 }
 
-bool ClsJsonObject::AddIntAt(int32_t index, const XString& name, int32_t value) {
+bool ClsJsonObject::AddIntAt(int32_t index, const XString& name, int64_t value) {
   return addAt("AddIntAt", index, name, JsonItem::integer(value));
 }
 
@@ -71,7 +71,7 @@ bool ClsJsonObject::AppendString(const XString& name, const XString& value) {
   return addAt("AppendString", -1, name, JsonItem::string(value.view()));
 }
 
-bool ClsJsonObject::AppendInt(const XString& name, int32_t value) {
+bool ClsJsonObject::AppendInt(const XString& name, int64_t value) {
   return addAt("AppendInt", -1, name, JsonItem::integer(value));
 }
 

@@ -74,16 +74,16 @@ class ClsJsonObject : public _clsJsonMixin {
   bool AddStringAt(int32_t index, const XString& name, const XString& value);
   /// Adds a number that is given as text, unchecked.
   bool AddNumberAt(int32_t index, const XString& name, const XString& number);
-  /// Adds a whole number of 32 bits before the index, or at the end. Others: `AddNumberAt`.
-  bool AddIntAt(int32_t index, const XString& name, int32_t value);
+  /// Adds a whole number before the index, or at the end.
+  bool AddIntAt(int32_t index, const XString& name, int64_t value);
   /// Adds true or false before the index, or at the end.
   bool AddBoolAt(int32_t index, const XString& name, bool value);
   /// Adds null before the index, or at the end.
   bool AddNullAt(int32_t index, const XString& name);
   /// Appends a text.
   bool AppendString(const XString& name, const XString& value);
-  /// Appends a whole number of 32 bits. Others: `UpdateNumber`.
-  bool AppendInt(const XString& name, int32_t value);
+  /// Appends a whole number.
+  bool AppendInt(const XString& name, int64_t value);
   /// Appends true or false.
   bool AppendBool(const XString& name, bool value);
   /// Appends an array of texts.
@@ -165,9 +165,8 @@ class ClsJsonObject : public _clsJsonMixin {
   bool UpdateBd(const XString& path, const XString& encoding, ClsBinData* value);
   /// Sets the value at a path to a number that is given as text, unchecked.
   bool UpdateNumber(const XString& path, const XString& number);
-  /// Sets the value at a path to a whole number of 32 bits, and makes what is missing on the way. Others:
-  /// `UpdateNumber`.
-  bool UpdateInt(const XString& path, int32_t value);
+  /// Sets the value at a path to a whole number, and makes what is missing on the way.
+  bool UpdateInt(const XString& path, int64_t value);
   /// Sets the value at a path to true or false, and makes what is missing on the way.
   bool UpdateBool(const XString& path, bool value);
   /// Sets the value at a path to null, and makes what is missing on the way.
@@ -181,7 +180,7 @@ class ClsJsonObject : public _clsJsonMixin {
   /// The same as `UpdateNumber`.
   bool SetNumberOf(const XString& path, const XString& number);
   /// The same as `UpdateInt`.
-  bool SetIntOf(const XString& path, int32_t value);
+  bool SetIntOf(const XString& path, int64_t value);
   /// The same as `UpdateBool`.
   bool SetBoolOf(const XString& path, bool value);
   /// The same as `UpdateNull`.

@@ -290,11 +290,11 @@ bool ClsJsonObject::SetNumberOf(const XString& path, const XString& number) {
   return updateIn("SetNumberOf", path, JsonItem::escapedBare(number.view()));
 }
 
-bool ClsJsonObject::UpdateInt(const XString& path, int32_t value) {
+bool ClsJsonObject::UpdateInt(const XString& path, int64_t value) {
   return updateIn("UpdateInt", path, JsonItem::integer(value));
 }
 
-bool ClsJsonObject::SetIntOf(const XString& path, int32_t value) {
+bool ClsJsonObject::SetIntOf(const XString& path, int64_t value) {
   return updateIn("SetIntOf", path, JsonItem::integer(value));
 }
 

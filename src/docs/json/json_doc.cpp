@@ -48,8 +48,8 @@ JsonItem::JsonItem(JsonForm form, std::string_view text, Escape escape) : m_form
   m_text = m_buffer.view();
 }
 
-JsonItem::JsonItem(int32_t value) : m_form(JsonForm::Bare) {
-  m_buffer.appendInt(value);
+JsonItem::JsonItem(int64_t value) : m_form(JsonForm::Bare) {
+  m_buffer.appendInt64(value);
   m_text = m_buffer.view();
 }
 

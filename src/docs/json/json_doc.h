@@ -39,7 +39,7 @@ class JsonItem {
   static JsonItem bare(std::string_view text) { return {JsonForm::Bare, text, Escape::Never}; }
   static JsonItem escapedBare(std::string_view text) { return {JsonForm::Bare, text, Escape::Always}; }
   static JsonItem stored(JsonForm form, std::string_view text) { return {form, text, Escape::Never}; }
-  static JsonItem integer(int32_t value) { return JsonItem(value); }
+  static JsonItem integer(int64_t value) { return JsonItem(value); }
   static JsonItem boolean(bool value) { return bare(value ? "true" : "false"); }
   static JsonItem null() { return bare("null"); }
   static JsonItem object() { return stored(JsonForm::Object, {}); }  // both without content
@@ -51,7 +51,7 @@ class JsonItem {
  private:
   enum class Escape { Never, IfInvalid, Always };
   JsonItem(JsonForm form, std::string_view text, Escape escape);
-  explicit JsonItem(int32_t value);
+  explicit JsonItem(int64_t value);
 
   JsonForm m_form;
   std::string_view m_text;

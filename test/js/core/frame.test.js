@@ -19,8 +19,7 @@ test('values are converted as JavaScript converts them', () => {
     assert.strictEqual(roundTrip(value), text);
   }
   for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 31, -(2 ** 31)], [2 ** 32 - 0.5, -1]]) {
-    sb.IntValue = value;
-    assert.strictEqual(sb.GetAsString(), String(number));
+    assert.strictEqual(Object.assign(new JsonObject(), { I: value }).I, number);
   }
   sb.Clear();
   sb.AppendInt64(2 ** 40);
@@ -45,11 +44,9 @@ test('bad use gives a TypeError, never a crash', () => {
   refused(() => sb.Append(Symbol('x')), /Symbol/);
   refused(() => sb.AppendInt(1n), /BigInt/);
   for (const number of [2 ** 32, 2 ** 32 + 1, -(2 ** 31) - 1, '1e10', Infinity]) {
-    refused(() => sb.AppendInt(number), 'Argument is beyond 32 bits: argument 1 of StringBuilder.AppendInt');
-    assert.throws(() => { sb.IntValue = number; }, TypeError);
+    refused(() => sb.LastNLines(number, true), 'Argument is beyond 32 bits: argument 1 of StringBuilder.LastNLines');
+    assert.throws(() => { new JsonObject().I = number; }, TypeError);
   }
-  assert.throws(() => new JsonObject().UpdateInt('t', 2 ** 40),
-    { message: 'Argument is beyond 32 bits: argument 2 of JsonObject.UpdateInt. For larger numbers there is UpdateNumber' });
   assert.throws(() => sb.Append({ toString() { throw new RangeError('mine'); } }), RangeError);
   for (const receiver of [{}, new StringArray(), Object.create(sb), new Proxy(sb, {})]) {
     assert.throws(() => sb.Append.call(receiver, 'x'), TypeError);

@@ -18,6 +18,7 @@ test('every operation gives its result and leaves the right text', () => {
     ['ab', 'AppendLine', ['c', true], true, 'abc\r\n'],
     ['ab', 'AppendLine', ['c', false], true, 'abc\n'],
     ['ab', 'AppendInt', [-7], true, 'ab-7'],
+    ['ab', 'ReplaceI', ['b', 3e9], 1, 'a3000000000'],
     ['ab', 'Prepend', ['ü'], true, 'üab'],
     ['Das Öl', 'Contains', ['das', true], false],
     ['Das Öl', 'Contains', ['das', false], true],

@@ -120,6 +120,12 @@ test('names are compared as they are meant', () => {
   assert.deepEqual([json.Size, json.HasMember('größe')], [103, false]);
 });
 
+test('a whole number may be large', () => {
+  const json = load('{"a":[]}');
+  assert.ok(json.UpdateInt('b', 3e9) && json.AppendInt('c', -(2 ** 40)) && json.ArrayOf('a').AddIntAt(0, 2 ** 53));
+  assert.equal(json.Emit(), '{"a":[9007199254740992],"b":3000000000,"c":-1099511627776}');
+});
+
 test('indented layout', () => {
   const json = load('{"a":1,"b":[1,{"c":[]}],"never":{},"emptied":{"x":1}}');
   json.ObjectOf('emptied').DeleteAt(0);

@@ -66,6 +66,9 @@ test('arithmetic across a change of the clocks', () => {
   after.AddDays(1);
   assert.strictEqual(after.GetAsTimestamp(true), '2019-03-31T12:00:00+02:00');
   assert.deepStrictEqual([after.DiffSeconds(before), before.IsDst, after.IsDst], [23 * 3600, 0, 1]);
+  const old = at('1930-01-01T00:00:00Z');
+  old.AddSeconds(3e9);
+  assert.deepStrictEqual([old.GetAsTimestamp(false), old.DiffSeconds(at('1930-01-01T00:00:00Z'))], ['2025-01-24T05:20:00Z', 3e9]);
   const soon = new tolvane.QxDateTime();
   soon.AddSeconds(7200);
   assert.deepStrictEqual([soon.ExpiresWithin(1, 'Day'), soon.ExpiresWithin(90, 'minutes')], [true, false]);
