@@ -23,7 +23,7 @@ struct JsCsv : Bind<ClsCsv> {
       method<getCell>("GetCell"),
       method<&ClsCsv::GetCellByName>("GetCellByName"),
       method<&ClsCsv::GetColumnName>("GetColumnName"),
-      method<&ClsCsv::GetIndex>("GetIndex"),
+      lookup<&ClsCsv::GetIndex>("GetIndex"),
       method<&ClsCsv::GetNumCols>("GetNumCols"),
       method<&ClsCsv::LoadFile>("LoadFile"),
       method<&ClsCsv::LoadFile2>("LoadFile2"),

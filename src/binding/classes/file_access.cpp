@@ -55,7 +55,7 @@ struct JsFileAccess : Bind<ClsFileAccess> {
       method<&ClsFileAccess::ReadEntireFile>("ReadEntireFile"),
       method<&ClsFileAccess::ReadEntireTextFile>("ReadEntireTextFile"),
       method<&ClsFileAccess::ReassembleFile>("ReassembleFile"),
-      method<&ClsFileAccess::ReplaceStrings>("ReplaceStrings"),
+      lookup<&ClsFileAccess::ReplaceStrings>("ReplaceStrings"),
       method<&ClsFileAccess::SetCurrentDir>("SetCurrentDir"),
       answer<&ClsFileAccess::SetFileTimes>("SetFileTimes"),
       answer<&ClsFileAccess::SetLastModified>("SetLastModified"),

@@ -19,7 +19,7 @@ struct JsJwe : Bind<ClsJwe> {
       method<&ClsJwe::Encrypt>("Encrypt"),
       method<&ClsJwe::EncryptBd>("EncryptBd"),
       method<&ClsJwe::EncryptSb>("EncryptSb"),
-      method<&ClsJwe::FindRecipient>("FindRecipient"),
+      lookup<&ClsJwe::FindRecipient>("FindRecipient"),
       method<&ClsJwe::LoadJwe>("LoadJwe"),
       method<&ClsJwe::LoadJweSb>("LoadJweSb"),
       method<&ClsJwe::SetAad>("SetAad"),

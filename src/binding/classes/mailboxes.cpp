@@ -8,7 +8,7 @@ struct JsMailboxes : Bind<ClsMailboxes> {
   static constexpr Row rows[] = {
       prop<&ClsMailboxes::get_Count>("Count"),
       method<&ClsMailboxes::GetFlags>("GetFlags"),
-      method<&ClsMailboxes::GetMailboxIndex>("GetMailboxIndex"),
+      lookup<&ClsMailboxes::GetMailboxIndex>("GetMailboxIndex"),
       method<&ClsMailboxes::GetName>("GetName"),
       method<&ClsMailboxes::GetNthFlag>("GetNthFlag"),
       method<&ClsMailboxes::GetNumFlags>("GetNumFlags"),

@@ -11,7 +11,7 @@ struct JsStringTable : Bind<ClsStringTable> {
       method<&ClsStringTable::AppendFromFile>("AppendFromFile"),
       method<&ClsStringTable::AppendFromSb>("AppendFromSb"),
       call<&ClsStringTable::Clear>("Clear"),
-      method<&ClsStringTable::FindSubstring>("FindSubstring"),
+      lookup<&ClsStringTable::FindSubstring>("FindSubstring"),
       method<&ClsStringTable::IntAt>("IntAt"),
       method<&ClsStringTable::SaveToFile>("SaveToFile"),
       method<&ClsStringTable::SplitAndAppend>("SplitAndAppend"),

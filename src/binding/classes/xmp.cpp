@@ -18,7 +18,7 @@ struct JsXmp : Bind<ClsXmp> {
       method<&ClsXmp::GetArray>("GetArray"),
       method<&ClsXmp::GetEmbedded>("GetEmbedded"),
       method<&ClsXmp::GetProperty>("GetProperty"),
-      method<&ClsXmp::GetSimpleInt>("GetSimpleInt"),
+      lookup<&ClsXmp::GetSimpleInt>("GetSimpleInt"),
       method<&ClsXmp::GetSimpleStr>("GetSimpleStr"),
       method<&ClsXmp::GetStructPropNames>("GetStructPropNames"),
       method<&ClsXmp::GetStructValue>("GetStructValue"),

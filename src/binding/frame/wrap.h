@@ -57,6 +57,7 @@ enum class Flag : uint8_t {
   Result,  // a bool that says whether the call succeeded; also a text, bytes or an object that did or did not come
   Answer,  // nothing: the call as such succeeded
   Count,   // success is 0 or more
+  Lookup,  // nothing: -1 is an answer, also when the call could not be made, where 0 would be the first place
   None,    // nothing, and the script gets no result
   Only,    // a bool that says whether the call succeeded, of which the script gets nothing else
 };
@@ -127,6 +128,10 @@ struct Bind {
   template <auto M>  // a number below 0 is a failure
   static constexpr Row count(const char* name) {
     return row<M, Flag::Count, Res::Status>(name);
+  }
+  template <auto M>  // a number that is -1 when there is none, or nobody knows
+  static constexpr Row lookup(const char* name) {
+    return row<M, Flag::Lookup, Res::Answer>(name);
   }
   template <auto M>  // the bool says whether the call succeeded, but only a task tells so
   static constexpr Row taskStatus(const char* name) {
@@ -254,7 +259,7 @@ struct Bind {
       }
     } else {
       R r{};
-      if constexpr (flag == Flag::Count) r = -1;
+      if constexpr (flag == Flag::Count || flag == Flag::Lookup) r = -1;
       bool returned = false;
       try {
         r = invoke();

@@ -89,6 +89,8 @@ test('paths, names, addresses, headers and commands with a NUL fail, and say why
     [m.FileAccess, 'WriteEntireTextFile', false, bad, 'text', 'utf-8', false],
     [m.BinData, 'LoadFile', false, bad],
     [m.Http, 'QuickGetStr', null, 'http://127.0.0.1:1/\0x'],
+    [m.StringArray, 'Find', -1, bad, 0],
+    [m.JsonObject, 'IndexOf', -1, bad],
     [m.Socket, 'Connect', false, '127.0.0.1\0.example.com', 1, false, 100],
     [m.Imap, 'SendRawCommand', null, 'NOOP\0x'],
     [m.Socket, 'SetSslClientCertPfx', false, bad, 'password'],
