@@ -390,7 +390,10 @@ bool ClsTaskChain::Append(ClsTask* task) {
     m_log.LogError("Task is already contained in a task chain.");
     return false;
   }
-  m_tasks.emplace_back(task);
+  {
+    const CritSecExitor lock(this);
+    m_tasks.emplace_back(task);
+  }
   if (m_announced) task->announce(get_TaskId());
   m_isCanceled = false;
   m_status = kLoaded;
@@ -398,15 +401,15 @@ bool ClsTaskChain::Append(ClsTask* task) {
 }
 
 ClsTask* ClsTaskChain::GetTask(int32_t index) {
-  const auto idle = lockRun();
   QuestionFrame frame(*this, "GetTask");
+  const CritSecExitor lock(this);
   if (index < 0 || static_cast<size_t>(index) >= m_tasks.size()) return nullptr;
   return Ref(m_tasks[index]).release();
 }
 
 int32_t ClsTaskChain::get_NumTasks() {
-  const auto idle = lockRun();
   QuestionFrame frame(*this, "NumTasks");
+  const CritSecExitor lock(this);
   return static_cast<int32_t>(m_tasks.size());
 }
 

@@ -220,7 +220,7 @@ class ClsTaskChain : public _clsTaskBase {
   void announce(int32_t runId) override;
 
   std::atomic<bool> m_stopOnFailedTask{true};
-  std::vector<Ref<ClsTask>> m_tasks;
+  std::vector<Ref<ClsTask>> m_tasks;  // changed with the locks of the run and of the object, read with either
   bool m_announced = false;
   std::atomic<bool> m_isCanceled{false};
   std::atomic<ClsTask*> m_current{nullptr};  // runs now, or ran last

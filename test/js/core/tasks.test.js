@@ -118,6 +118,13 @@ test('tasks run beside the script and call it back', async () => {
   assert.strictEqual((await finished(chain)).Status, 'aborted');
   assert.deepStrictEqual([0, 1, 2].map((i) => chain.GetTask(i).Status), ['completed', 'completed', 'loaded']);
   assert.ok(chain.GetTask(3) === null && !chain.Append(chain.GetTask(0)));
+
+  const watched = new TaskChain();
+  watched.Append(probe.WorkAsync(60000));
+  const end = finished(watched);
+  assert.ok(watched.NumTasks === 1 && watched.GetTask(0) && watched.Live, 'who asks for its tasks waits for none');
+  watched.Cancel();
+  await end;
 });
 
 test('the tasks of an object run in the order of Run, and take no turn before theirs', async () => {
@@ -177,7 +184,7 @@ test('a progress function can wait for a task that needs its object', async () =
   const chain = new TaskChain();
   const [alone, chained] = [probe.WorkAsync(5), probe.WorkAsync(5)];
   chain.Append(chained);
-  const waits = [[alone, () => alone.GetResultBool()], [chain, () => chain.NumTasks === 1]];
+  const waits = [[alone, () => alone.GetResultBool()], [chain, () => !chain.Append(chained)]];
   const runs = [];
   probe.AbortCheck = () => {
     for (const [task, result] of waits) {
