@@ -21,7 +21,11 @@ void _qxGrid::clear() {
 void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   const LogContextExitor context(log, "loadCsvSb");
   clear();
-  if (!explicitDelimiter) chooseDelimiter(text.view(), log);
+  if (!explicitDelimiter) {
+    syntax.delimiter = usualDelimiter(text.view());
+    log.LogInfo(syntax.delimiter == ',' ? "Auto-choosing comma for delimiter."
+                                        : "Auto-choosing semicolon for delimiter.");
+  }
   log.LogDataSb("delimiter", StringBuffer(std::string_view(&syntax.delimiter, 1)));
   log.LogDataLong("explicitDelimiter", explicitDelimiter);
   m_loaded.takeSb(text);
@@ -39,7 +43,7 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
 }
 
 // By the first line. Where the comma is that of decimals, the semicolon parts the cells.
-void _qxGrid::chooseDelimiter(std::string_view text, LogBase& log) {
+char _qxGrid::usualDelimiter(std::string_view text) const {
   const auto isDigitAt = [&](size_t at) { return at < text.size() && isAsciiDigit(text[at]); };
   size_t commas = 0, decimals = 0, semicolons = 0;
   bool quoted = false, isStart = true;  // of a cell, whichever parts them
@@ -59,9 +63,7 @@ void _qxGrid::chooseDelimiter(std::string_view text, LogBase& log) {
       isStart = c == ',' || c == ';' || (isStart && c == ' ');
     }
   }
-  const bool isComma = semicolons == 0 || commas - decimals > semicolons;
-  syntax.delimiter = isComma ? ',' : ';';
-  log.LogInfo(isComma ? "Auto-choosing comma for delimiter." : "Auto-choosing semicolon for delimiter.");
+  return semicolons == 0 || commas - decimals > semicolons ? ',' : ';';
 }
 
 void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
@@ -70,17 +72,35 @@ void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
   if (numRows() < before) log.LogDataLong("numTrailingEmptyRows", before - numRows());
 }
 
+// Who reads the table may choose the delimiter by the first line. Its texts go between quotes where they would mislead.
+std::string_view _qxGrid::withClearDelimiter(std::string_view line, StringBuffer& quoted) const {
+  const char other = syntax.delimiter == ',' ? ';' : syntax.delimiter == ';' ? ',' : 0;
+  if (!syntax.enableQuotes || line.find(other) == line.npos || usualDelimiter(line) != other) return line;
+  std::vector<CsvCell> cells;
+  syntax.findCells(line, SIZE_MAX, cells);
+  std::string scratch;
+  for (const CsvCell& cell : cells) {
+    if (&cell != &cells.front()) quoted.appendChar(syntax.delimiter);
+    syntax.quote(syntax.valueOf(line, cell, scratch), quoted, other);
+  }
+  return quoted.view();
+}
+
 void _qxGrid::saveCsvSb(StringBuffer& out) const {
   const std::string_view lineEnd = crlf ? "\r\n" : "\n";
-  size_t size = hasColumnNames ? m_header.view().size() + lineEnd.size() : 0;
-  for (size_t row = 0; row < m_rows.size(); ++row) size += m_rows[row].view().size() + lineEnd.size();
+  if (!hasColumnNames && m_rows.empty()) return;
+  StringBuffer quoted;
+  const size_t firstRow = hasColumnNames ? 0 : 1;
+  const std::string_view first = withClearDelimiter((hasColumnNames ? m_header : m_rows[0]).view(), quoted);
+  size_t size = first.size() + lineEnd.size();
+  for (size_t row = firstRow; row < m_rows.size(); ++row) size += m_rows[row].view().size() + lineEnd.size();
   char* to = out.getAppendPtr(size);
   if (!to) throw std::bad_alloc();
-  const auto write = [&](const CsvLine& line) {
-    to = std::ranges::copy(lineEnd, std::ranges::copy(line.view(), to).out).out;
+  const auto write = [&](std::string_view line) {
+    to = std::ranges::copy(lineEnd, std::ranges::copy(line, to).out).out;
   };
-  if (hasColumnNames) write(m_header);
-  for (size_t row = 0; row < m_rows.size(); ++row) write(m_rows[row]);
+  write(first);
+  for (size_t row = firstRow; row < m_rows.size(); ++row) write(m_rows[row].view());
   out.addToSize(uint32_t(size));
 }
 

@@ -64,7 +64,8 @@ class _qxGrid {
     m_knownInRow.row = -1;
   }
 
-  void chooseDelimiter(std::string_view text, LogBase& log);
+  char usualDelimiter(std::string_view text) const;
+  std::string_view withClearDelimiter(std::string_view line, StringBuffer& quoted) const;
   void dropBlankRowsAtEnd(LogBase& log);
   void mapColumnNames();
 

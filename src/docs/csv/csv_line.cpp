@@ -224,8 +224,9 @@ bool CsvSyntax::canHold(std::string_view value) const {
   return enableQuotes || escapeBackslash || std::ranges::none_of(value, [this](char c) { return separates(c); });
 }
 
-void CsvSyntax::quote(std::string_view value, StringBuffer& out) const {
-  const bool quoted = enableQuotes && std::ranges::any_of(value, [this](char c) { return separates(c) || c == '"'; });
+void CsvSyntax::quote(std::string_view value, StringBuffer& out, char other) const {
+  const auto needsQuotes = [&](char c) { return separates(c) || c == '"' || c == other; };
+  const bool quoted = enableQuotes && std::ranges::any_of(value, needsQuotes);
   char* const start = out.getAppendPtr(2 * value.size() + 2);
   if (!start) throw std::bad_alloc();
   char* to = start;

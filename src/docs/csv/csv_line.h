@@ -35,8 +35,9 @@ struct CsvSyntax {
     const std::string_view text(line.data() + cell.begin, line.data() + cell.end);
     return cell.marks == 0 ? text : withoutMarks(text, cell.marks, scratch);
   }
-  bool canHold(std::string_view value) const;                   // false for what would fall into several cells
-  void quote(std::string_view value, StringBuffer& out) const;  // appends
+  bool canHold(std::string_view value) const;  // false for what would fall into several cells
+  // Appends. The other character needs quotes, too.
+  void quote(std::string_view value, StringBuffer& out, char other = '"') const;
 
  private:
   std::string_view withoutMarks(std::string_view text, uint32_t marks, std::string& scratch) const;

@@ -56,6 +56,16 @@ test('editing leaves all other text as it was', () => {
   assert.match(csv.LastErrorText, /Column not found/);
 });
 
+test('what is saved tells its delimiter', () => {
+  for (const [Delimiter, values, line] of [[',', ['a;b', 'c'], '"a;b",c'], [',', ['', 'a;b;c'], ',"a;b;c"'],
+    [';', ['a,b,c', 'd'], '"a,b,c";d'], [';', ['1,50', 'a,b'], '1,50;a,b'], ['\t', ['a,b', 'c'], 'a,b\tc']]) {
+    const csv = load('', { Delimiter });
+    values.forEach((value, i) => must(csv, 'SetCell', 0, i, value));
+    assert.equal(csv.SaveToString(), `${line}\n`);
+    if (Delimiter !== '\t') assert.deepEqual(cells(load(line)), [values]);
+  }
+});
+
 test('values with a backslash read back as they are', () => {
   const csv = load('a,b,c', { EscapeBackslash: true });
   must(csv, 'SetCell', 0, 0, 'x\\');
