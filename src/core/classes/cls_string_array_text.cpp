@@ -39,8 +39,7 @@ std::string ClsStringArray::joined() const {
     all.append(text, 0, text.find_last_not_of("\r\n") + 1);
     all += lineEnd;
   }
-  all.erase(all.find_last_not_of(" \t\r\n") + 1);
-  all.erase(0, std::min(all.find_first_not_of(" \t\r\n"), all.size()));
+  all.erase(all.find_last_not_of("\r\n") + 1);
   return all;
 }
 

@@ -56,6 +56,7 @@ test('StringArray: as text, serialized, in files', (t) => {
   otherEnds.LoadFromText('a\r\rb\r\r\nc\r');
   assert.deepStrictEqual(texts(otherEnds), ['a', '', 'b', 'c']);
   assert.strictEqual(list.SaveToText(), 'a\r\n\r\nb');
+  assert.strictEqual(arrayOf(['', '  a', 'b ']).SaveToText(), '\r\n  a\r\nb ');
   const file = path.join(dir, 'new', 'list.txt');
   assert.ok(list.SaveToFile(file), list.LastErrorText);
   assert.strictEqual(fs.readFileSync(file, 'latin1'), 'a\r\n\r\nb\r\n');
