@@ -26,13 +26,23 @@ constexpr HtmlClass kBody = htmlClassOf("body"), kBr = htmlClassOf("br"), kCapti
                     kUl = htmlClassOf("ul");
 constexpr HtmlClass kRootClass = kCustomHtmlClass + 1;
 
-// Appends the name in lower case, as far as XML allows it.
+// Appends the name in lower case, as far as XML allows it: one colon, and a name on both sides of it.
 void appendXmlName(std::string_view name, std::string& out) {
   const size_t start = out.size();
+  bool isBehindColon = false, hasPrefix = false;
   for (const char c : name) {
     const bool mayBegin = isAsciiAlpha(c) || c == '_';
     if (!mayBegin && !isAsciiDigit(c) && c != '-' && c != '.' && c != ':') continue;
     if (!mayBegin && out.size() == start) out += 'A';
+    if (c == ':') {
+      isBehindColon = !hasPrefix;
+      continue;
+    }
+    if (isBehindColon && mayBegin) {
+      out += ':';
+      hasPrefix = true;
+    }
+    isBehindColon = false;
     out += asciiLower(c);
   }
 }

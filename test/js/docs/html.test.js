@@ -10,7 +10,7 @@ function treeOf(html, setUp = () => {}) {
   setUp(converter);
   converter.Html = html;
   const xml = must(converter, 'ToXml').replace(/\r\n */g, '');
-  return xml.replace(/^.*?<root>|<\/root>$/g, '').replaceAll('<text>', '[').replaceAll('</text>', ']');
+  return xml.replace(/^.*?<root.*?>|<\/root>$/g, '').replaceAll('<text>', '[').replaceAll('</text>', ']');
 }
 
 function textOf(html, options = {}) {
@@ -66,6 +66,7 @@ test('HtmlToXml closes what pages leave open', () => {
 test('HtmlToXml makes any markup well-formed', () => {
   for (const [html, tree] of [
     ['<INPUT Disabled A=1 b = \'>"\' a=x"y />', '<input disabled="" b="&gt;&quot;" a="x&quot;y"/>'],
+    ['<a:b:c :d=1 e:=2 f:3="4"/>', '<a:bc A:d="1" e="2" f3="4"/>'],
     ['<1st 2=\\"a\\" t="&eacute;&x=\r\n1"/>', '<A1st A2="a" t="é&amp;x= 1"/>'],
     ['<?xml version="1.0"?><!doctype html><![if x]>a<!-- b&c -->', '<doctype>html</doctype><comment>[if x]</comment>[a]<comment><![CDATA[b&c]]></comment>'],
     ['<script>a<b]]></SCRIPT ><style><!--x--></style>', '<script>[<![CDATA[a<b]]]]><![CDATA[>]]>]</script><style><![CDATA[<!--x-->]]></style>'],
