@@ -4920,7 +4920,7 @@ export class Log extends LoggingObject {
   LogDataBase64(tag: string, data: Buffer | ArrayBufferView): void;
   /** Writes a name and bytes in hex. */
   LogDataHex(tag: string, data: Buffer | ArrayBufferView): void;
-  /** Writes a name and at most so many characters of a text. */
+  /** Writes a name and at most so many bytes of a text in UTF-8. */
   LogDataMax(tag: string, message: string, maxNumChars: number): void;
   /** Writes a name and the time now, in UTC if you like. */
   LogDateTime(tag: string, gmt: boolean): void;
@@ -8653,7 +8653,7 @@ export class Stream extends ReportingObject {
   RunStream(): boolean;
   /** `RunStream` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RunStreamAsync(): Task;
-  /** Another stream reads what goes to the sink. */
+  /** Another stream reads what goes to the sink. When this one fails, reading fails behind what has come. */
   SetSinkStream(reader: Stream): boolean;
   /** Bytes become the source. */
   SetSourceBytes(bytes: Buffer | ArrayBufferView): boolean;
@@ -9995,7 +9995,7 @@ export class Xmp extends LoggingObject {
   RemoveStructProp(xml: Xml, structName: string, propName: string): boolean;
   /** Writes the picture to a file. */
   SaveAppFile(path: string): boolean;
-  /** The picture as bytes. */
+  /** The picture as bytes, if it was loaded from bytes; one from a file is saved with `SaveAppFile`. */
   SaveToBuffer(): Bytes;
 }
 

@@ -129,7 +129,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   /// Says that nothing more will be written. The reader waits for it.
   bool WriteClose();
 
-  /// Another stream reads what goes to the sink.
+  /// Another stream reads what goes to the sink. When this one fails, reading fails behind what has come.
   bool SetSinkStream(ClsStream* reader);
   /// Bytes become the source.
   bool SetSourceBytes(const DataBuffer& bytes);

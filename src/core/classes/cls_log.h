@@ -21,7 +21,7 @@ class ClsLog : public ClsBase {
   void LogDataBase64(const XString& tag, const DataBuffer& data);
   /// Writes a name and bytes in hex.
   void LogDataHex(const XString& tag, const DataBuffer& data);
-  /// Writes a name and at most so many characters of a text.
+  /// Writes a name and at most so many bytes of a text in UTF-8.
   void LogDataMax(const XString& tag, const XString& message, int32_t maxNumChars);
   /// Writes a name and the time now, in UTC if you like.
   void LogDateTime(const XString& tag, bool gmt);

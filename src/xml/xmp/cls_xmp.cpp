@@ -276,7 +276,7 @@ bool ClsXmp::AddSimpleStr(ClsXml* xml, const XString& propName, const XString& v
   return addSimple("AddSimpleStr", xml, propName, value.getUtf8());
 }
 
-bool ClsXmp::AddSimpleInt(ClsXml* xml, const XString& propName, int32_t value) {
+bool ClsXmp::AddSimpleInt(ClsXml* xml, const XString& propName, int64_t value) {
   return addSimple("AddSimpleInt", xml, propName, std::to_string(value).c_str());
 }
 

@@ -31,7 +31,7 @@ class ClsXmp : public ClsBase {
   bool LoadFromBuffer(const DataBuffer& bytes, const XString& fileType);
   /// Writes the picture to a file.
   bool SaveAppFile(const XString& path);
-  /// The picture as bytes.
+  /// The picture as bytes, if it was loaded from bytes; one from a file is saved with `SaveAppFile`.
   bool SaveToBuffer(DataBuffer& out);
 
   // The documents are shared with the script: what it changes in them is saved.
@@ -52,7 +52,7 @@ class ClsXmp : public ClsBase {
   /// Sets a property to a text; an array gets a further one.
   bool AddSimpleStr(ClsXml* xml, const XString& propName, const XString& value);
   /// Sets a property to a number.
-  bool AddSimpleInt(ClsXml* xml, const XString& propName, int32_t value);
+  bool AddSimpleInt(ClsXml* xml, const XString& propName, int64_t value);
   // The type is "bag", "seq" or "alt".
   /// Adds an array of texts, as `bag`, `seq` or `alt`.
   bool AddArray(ClsXml* xml, const XString& arrayType, const XString& propName, ClsStringArray* values);
