@@ -293,8 +293,10 @@ void ClsStream::beginEngineOutput(bool flowControl) {
   CritSecExitor lock(this);
   m_engineOutput = true;
   if (std::exchange(m_closedByEngine, false)) m_writeClosed = m_sinkClosed = false;
+  if (m_sink) m_sink->goOn();
   if (hasSinkConfigured()) return;
   if (m_source && m_source->isEmptied()) dropSource();  // what an engine wrote before
+  if (m_source) m_source->goOn();
   ensureSourceBuf()->setFlowControl(flowControl);
 }
 

@@ -1,6 +1,7 @@
 #include "io/stream_buf.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tolvane {
 
@@ -95,6 +96,11 @@ bool _qxStreamBuf::take(DataBuffer& out, uint32_t maxBytes) {
 bool _qxStreamBuf::hasUnreadData() {
   Lock lock(m_lock);
   return unread() > 0;
+}
+
+void _qxStreamBuf::goOn() {
+  Lock lock(m_lock);
+  if (std::exchange(m_isBroken, false)) m_closed = m_failureIsNews = false;
 }
 
 bool _qxStreamBuf::isEmptied() {

@@ -24,6 +24,7 @@ class _qxStreamBuf {
   // Appends up to maxBytes as soon as there are any.
   Outcome read(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, const AbortCheck& aborted);
   bool hasUnreadData();
+  void goOn();       // after a failure: the writer resumes
   bool isEmptied();  // closed, and all was read
   bool isAtEnd();    // the same, and the reader knows it if the writer has failed
 

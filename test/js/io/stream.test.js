@@ -144,6 +144,24 @@ test('who reads a stream learns that its writer has failed', async () => {
   }
 });
 
+test('a stream serves again after a failure', () => {
+  const [zip, archive] = [new tolvane.Zip(), new tolvane.BinData()];
+  must(zip, 'NewZip', dir('two.zip'));
+  must(zip, 'AppendString', 'damaged', 'x'.repeat(99));
+  must(zip, 'AppendString', 'whole', 'content');
+  must(zip, 'WriteZipAndClose');
+  const bytes = fs.readFileSync(dir('two.zip'));
+  bytes[bytes.indexOf('damaged') + 8] ^= 1;
+  archive.LoadBinary(bytes);
+  must(zip, 'OpenBd', archive);
+  const [damaged, result] = [zip.FirstEntry(), stream()];
+  assert.strictEqual(damaged.UnzipToStream(result), false);
+  while (!result.EndOfStream) result.ReadBytes();
+  assert.strictEqual(result.LastMethodSuccess, false, 'not whole');
+  must(damaged.NextEntry(), 'UnzipToStream', result);
+  assert.strictEqual(`${readAll(result)}`, 'content');
+});
+
 test('every kind of write reaches a linked stream', () => {
   const [writer, reader] = [stream({ StringCharset: 'utf-16', StringBom: true }), stream({ ReadTimeoutMs: 20 })];
   reader.SetSourceStream(writer);
