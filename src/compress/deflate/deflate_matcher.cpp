@@ -29,7 +29,7 @@ constexpr Effort kEfforts[] = {{},
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
 // Bytes of few values look like each other everywhere, so more of these places are worth a look.
-constexpr uint32_t kPriceOfFewValues = 4 * 8, kMoreCandidates = 4;
+constexpr uint32_t kPriceOfFewValues = 4 * 8, kMoreCandidates = 3;
 constexpr uint32_t kTakenWhole[] = {130, 258};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
@@ -359,7 +359,9 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
                       Candidates& found) {
-  const Parser parser(*this, data, end, kEfforts[level]);
+  Effort effort = kEfforts[level];
+  if (priceOfBytes(data + position, stop - position) <= kPriceOfFewValues) effort.depth *= kMoreCandidates;
+  const Parser parser(*this, data, end, effort);
   cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
                               : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
 }
