@@ -176,6 +176,8 @@ test('addresses as programs and people write them', () => {
     ['Joe (a, b) <j@x.test>, k@x.test', 'j@x.test', 'k@x.test'], ['<@r.test,@s.test:j@x.test>', 'j@x.test'],
     ['Pete(A nice \\) chap) <pete(his account)@silly.test(his host)>', 'pete@silly.test'],
   ]) assert.deepStrictEqual(addresses(email(`To: ${field}\n\nx`)), expected, field);
+  // Searching the rest of the field at each bracket would take minutes.
+  assert.deepStrictEqual(addresses(email(`To: ${'<'.repeat(3e6)}j@x.test>\n\nx`)), ['j@x.test']);
   const message = new tolvane.Email();
   must(message, 'AddMultipleTo', 'Lee, Ann <a@x.test>; Ray, Bob <b@x.test>');
   must(message, 'AddTo', '', 'Joe <joe@x.test>');
