@@ -8,6 +8,7 @@
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
 #include "io/file_sys.h"
+#include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
 
 namespace tolvane {
@@ -152,10 +153,14 @@ bool ClsEmailBundle::RemoveEmail(ClsEmail* email) {
 
 ClsEmail* ClsEmailBundle::FindByHeader(const XString& name, const XString& value) {
   MethodFrame frame(*this, "FindByHeader");
+  StringBuffer wanted(value.view());
+  decodeEncodedWords(wanted, frame.log);
   for (size_t i = 0; i < m_emails.size(); ++i) {
     const Ref<ClsEmail> header = headerAt(i, frame.log);
     StringBuffer found;
-    if (!header || !header->getHeaderFieldNoLog(name.getUtf8(), found) || found.view() != value.view()) continue;
+    if (!header || !header->getHeaderFieldNoLog(name.getUtf8(), found)) continue;
+    decodeEncodedWords(found, frame.log);
+    if (found.view() != wanted.view()) continue;
     if (Ref<ClsEmail> email = emailAt(int32_t(i), frame.log)) return frame.done(email.release());
   }
   return frame.done<ClsEmail>(nullptr);

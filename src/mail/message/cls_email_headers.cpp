@@ -209,11 +209,12 @@ bool ClsEmail::GetHeaderFieldValue(int32_t index, XString& out) {
 }
 bool ClsEmail::GetMbHeaderField(const XString& name, const XString& charset, DataBuffer& out) {
   return runQuietly("GetMbHeaderField", [&](const Email2& email, LogBase& log) {
-    const std::string_view value = email.header().valueOf(trimmed(name));
+    StringBuffer value;
+    email.header().getReadableValue(trimmed(name), value);
     const std::string wanted = trimmed(charset);
     out.clear();
     const Kept kept = EncodingConvert().convertToCharset(CodePage::utf8, wanted.empty() ? "utf-8" : wanted.c_str(),
-                                                         value.data(), value.size(), out, log);
+                                                         value.getString(), value.getSize(), out, log);
     return kept || refuse(kept, wanted, log);
   });
 }

@@ -76,7 +76,7 @@ void ClsEmail::put_BounceAddress(const XString& address) {
 
 void ClsEmail::get_Sender(XString& out) {
   lookText(out, [](const Email2& email, StringBuffer& text) {
-    text.append(email.header().valueOf(email.header().hasField(kBounceAddress) ? kBounceAddress : "Sender"));
+    email.header().getReadableValue(email.header().hasField(kBounceAddress) ? kBounceAddress : "Sender", text);
   });
 }
 

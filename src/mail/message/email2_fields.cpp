@@ -115,7 +115,7 @@ void Email2::getTermValue(const char* name, StringBuffer& out) const {
   if (sameNoCase(name, "body")) {
     out.append(getEffectiveBodyData());
   } else {
-    m_header.getFieldValue(name, out);
+    m_header.getReadableValue(name, out);
   }
 }
 

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "core/lists/arrays.h"
+#include "core/log/log_base.h"
 #include "core/string/text_view.h"
 #include "mail/mime/content_type.h"
 #include "mail/mime/email_address.h"
@@ -61,6 +62,13 @@ bool MimeField::nameEquals(std::string_view name) const {
   return std::ranges::equal(m_mfName.view(), name, [](char own, char given) {
     return asciiLower(own) == (breaksName(given) ? '-' : asciiLower(given));
   });
+}
+
+void MimeField::appendReadable(StringBuffer& out) const {
+  LogNull quiet;
+  StringBuffer value(m_value.view());
+  decodeEncodedWords(value, quiet);
+  out.appendSb(value);
 }
 
 // ---- Setting ----

@@ -34,7 +34,8 @@ class MimeField : public TolvaneObject {
 
   const StringBuffer& name() const { return m_mfName; }
   const StringBuffer& value() const { return m_value; }
-  StringBuffer& changeValue();                   // the same, to change it
+  void appendReadable(StringBuffer& out) const;  // the value, with the encoded words in addresses decoded, too
+  StringBuffer& changeValue();                   // the value as it is kept, to change it
   bool nameEquals(std::string_view name) const;  // in any letter case
   uint32_t getEmitSizeEstimate() const { return m_mfName.getSize() + m_value.getSize() + 4; }
 

@@ -63,6 +63,12 @@ bool MimeHeader::getFieldValue(std::string_view name, StringBuffer& out) const {
   return field && out.append(field->value().view());
 }
 
+bool MimeHeader::getReadableValue(std::string_view name, StringBuffer& out) const {
+  const MimeField* field = findField(name);
+  if (field) field->appendReadable(out);
+  return field != nullptr;
+}
+
 std::string_view MimeHeader::valueOf(std::string_view name) const {
   const MimeField* field = findField(name);
   return field ? field->value().view() : std::string_view();
@@ -76,7 +82,10 @@ bool MimeHeader::hasFieldWithValue(std::string_view name, std::string_view value
 
 bool MimeHeader::hasFieldMatching(std::string_view name, const char* pattern, bool caseSensitive) const {
   return std::any_of(m_fields.begin(), m_fields.end(), [&](const auto& field) {
-    return field->nameEquals(name) && field->value().matchesWildcard(pattern, caseSensitive);
+    if (!field->nameEquals(name)) return false;
+    StringBuffer value;
+    field->appendReadable(value);
+    return value.matchesWildcard(pattern, caseSensitive);
   });
 }
 

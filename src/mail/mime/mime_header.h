@@ -39,6 +39,7 @@ class MimeHeader : public TolvaneObject {
   MimeField* findField(std::string_view name) const;
   bool hasField(std::string_view name) const { return findField(name) != nullptr; }
   bool getFieldValue(std::string_view name, StringBuffer& out) const;           // false when absent
+  bool getReadableValue(std::string_view name, StringBuffer& out) const;        // the same, as people read it
   std::string_view valueOf(std::string_view name) const;                        // in place, until the field changes
   bool hasFieldWithValue(std::string_view name, std::string_view value) const;  // in any letter case
   bool hasFieldMatching(std::string_view name, const char* pattern, bool caseSensitive) const;

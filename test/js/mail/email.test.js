@@ -121,6 +121,9 @@ test('header fields', () => {
   assert.deepStrictEqual(email.GetMbHeaderField('Subject', 'iso-8859-1'), Buffer.from('Grüße', 'latin1'));
   const matches = [['*ÜSS*', false, false], ['gr*', false, true], ['gr*', true, false], ['Gr*e', true, true]];
   for (const [pattern, exact, found] of matches) assert.strictEqual(email.HasHeaderMatching('SUBJECT', pattern, exact), found, pattern);
+  const received = load('From: =?utf-8?Q?J=C3=B6rg?= <j@b.test>\nSender: =?utf-8?Q?J=C3=B6rg?= <j@b.test>', '', '');
+  assert.ok(received.HasHeaderMatching('From', 'Jörg *', true));
+  assert.deepStrictEqual([`${received.GetMbHeaderField('From', '')}`, received.Sender], Array(2).fill('Jörg <j@b.test>'));
   assert.strictEqual(email.GetHeaderFieldName(99), '');
   email.AddHeaderField(' Content-Transfer-Encoding ', 'base64');
   email.RemoveHeaderField('X-Two');

@@ -53,6 +53,9 @@ test('a bundle takes copies and gives its own e-mails', () => {
   assert.match(must(bundle, 'GetXml'), /quinces/);
   assert.strictEqual(must(bundle, 'GetEmail', 0).NumBcc, 1);
   assert.strictEqual(bundle.FindByHeader('subject', 'Quinces'), null);
+  must(bundle, 'AddEmail', newEmail({ ...mails[0], From: 'Zoë <z@x.org>' }));
+  assert.strictEqual(must(bundle, 'FindByHeader', 'From', 'Zoë <z@x.org>').FromName, 'Zoë');
+  must(bundle, 'RemoveEmailByIndex', 1);
   for (const index of [-1, 1]) assert.strictEqual(bundle.GetEmail(index), null);
 });
 

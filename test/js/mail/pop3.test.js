@@ -274,8 +274,8 @@ test('a list keeps the bytes of its messages', async (t) => {
 
 test('a transfer deletes what the filter lets through, and one that can\'t be read fetches nothing', async (t) => {
   const begin = [...login, /^STAT\r\n/, '+OK 2 40\r\n', ...list('LIST', '1 20', '2 20'), ...list('UIDL', '1 a', '2 b')];
-  for (const [Filter, name, number] of [['not subject contains "a"', 'b', 2], ['organization = "" and subject="a"', 'a', 1]]) {
-    const peer = await playServer(t, [...begin, ...retr(1, mime('a')), ...retr(2, mime('b')), new RegExp(`^DELE ${number}\\r\\n`), '+OK\r\n', ...bye]);
+  for (const [Filter, name, number] of [['not subject contains "a"', 'b', 2], ['organization = "" and subject="a"', 'a', 1], ['from contains "Jörg"', 'a', 1]]) {
+    const peer = await playServer(t, [...begin, ...retr(1, `From: =?utf-8?Q?J=C3=B6rg?= <j@x.test>\r\n${mime('a')}`), ...retr(2, mime('b')), new RegExp(`^DELE ${number}\\r\\n`), '+OK\r\n', ...bye]);
     assert.strictEqual(subjects(must(reader(peer, { Filter }), 'TransferMail')), name);
   }
   for (const Filter of ["subject contains 'a'", 'garbage(', 'subject contains', 'subject "a"']) {
