@@ -228,7 +228,7 @@ void Email2::setDateNow(LogBase& log) {
 }
 
 void Email2::refreshDate(LogBase& log) {
-  if (m_isDateMade) setDateNow(log);
+  if (m_isDateMade || !m_header.hasField("Date")) setDateNow(log);
 }
 
 // ---- How it shall be sent ----

@@ -303,13 +303,13 @@ void Email2::takeMimeHeader(MimeMessage2& mime, bool isFile, bool mayEmpty, LogB
   }
   std::string_view date = m_header.valueOf("Date");
   if (date.empty()) date = m_header.valueOf("Delivery-Date");
-  if (!date.empty() && !DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log)) {
+  if (date.empty() || !DateParser::parseRfc822Date(std::string(date).c_str(), m_date, log)) {
     // It isn't from today. The last server on its way, which stands first, says when it came.
     const std::string_view received = m_header.valueOf("Received");
     const size_t mark = received.rfind(';');
     const std::string arrived(mark == received.npos ? "" : received.substr(mark + 1));
-    if (arrived.empty() || !DateParser::parseRfc822Date(arrived.c_str(), m_date, log))
-      m_date.setFromUnixTime64(false, 0);
+    const bool isKnown = !arrived.empty() && DateParser::parseRfc822Date(arrived.c_str(), m_date, log);
+    if (!isKnown && !date.empty()) m_date.setFromUnixTime64(false, 0);
   }
 
   m_contentType.copyFrom(mime.contentType());

@@ -156,6 +156,9 @@ test('dates', () => {
   assert.match(email.GetMime(), /^Date: Fri, 22 Mar 2019 /m);
   assert.strictEqual(email.NumDaysOld > 2000, true);
   assert.strictEqual(load('Subject: a', '', '').NumDaysOld, -9999);
+  const arrived = load('Received: from a by b; Mon, 5 Jan 2026 10:00:00 +0100', '', '');
+  assert.strictEqual(arrived.EmailDateStr, 'Mon, 05 Jan 2026 09:00:00 GMT');
+  assert.match(new tolvane.MailMan().RenderToMime(arrived), /^Date: /m); // no e-mail leaves without one
 });
 
 test('bodies', () => {
