@@ -458,12 +458,15 @@ class ClsMailMan : public _clsTls, public _clsCades {
   static std::vector<std::string> addressesOf(std::string_view list, LogBase& log);
   static std::vector<std::string> textsOf(ClsStringArray& list);
   static std::vector<std::string> listedIn(ClsStringArray& list);  // without blank lines
+  static bool readAddressFile(const XString& path, std::vector<std::string>& lines, LogBase& log);
   void forgetRecipients();
   bool sendMimeInner(SmtpSend& send, bool setProgressTotal, SocketParams& sp, LogBase& log);
   bool sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log);
   bool sendMimeBytes(const char* method, const XString& sender, const XString& recipients, std::string_view mime,
                      ProgressEvent* events);
-  bool sendToDL(std::vector<std::string> addresses, ClsEmail& email, SocketParams& sp, LogBase& log);
+  bool sendToDL(std::vector<std::string> addresses, ClsEmail& email, bool setProgressTotal, SocketParams& sp,
+                LogBase& log);
+  bool sendAsAddressed(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log);
   static bool isQueueMessage(std::string_view mime);
   bool quevor_send(std::string_view mime, SocketParams& sp, LogBase& log);
 

@@ -162,12 +162,9 @@ bool ClsMailMan::SendMimeToList(const XString& sender, const XString& listPath, 
   SmtpFrame frame(*this, "SendMimeToList", events);
   if (!frame.begun()) return frame.done(false);
   forgetRecipients();
-  const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
-  if (!list) return frame.done(false);
-  list->put_Unique(true);
-  list->put_Trim(true);
-  if (!list->LoadFromFile(listPath)) return frame.failed("Failed", "Failed to load the file of addresses.");
-  const std::vector<std::string> addresses = listedIn(*list);
+  std::vector<std::string> lines, addresses;
+  if (!readAddressFile(listPath, lines, frame.log)) return frame.done(false);
+  for (const std::string& line : lines) std::ranges::move(addressesOf(line, frame.log), std::back_inserter(addresses));
   if (addresses.empty()) {
     frame.log.LogError("The distribution list is empty.");
     return frame.done(true);
@@ -187,6 +184,17 @@ bool ClsMailMan::SendMimeToList(const XString& sender, const XString& listPath, 
     if (!outcome.add(sendMimeInner(send, false, frame.sp, frame.log))) break;
   }
   return frame.done(outcome.isSent());
+}
+
+// Nobody who is listed twice gets two e-mails.
+bool ClsMailMan::readAddressFile(const XString& path, std::vector<std::string>& lines, LogBase& log) {
+  const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
+  if (!list) return false;
+  list->put_Unique(true);
+  list->put_Trim(true);
+  if (!list->LoadFromFile(path)) return refuse("Failed to load the file of addresses.", log);
+  lines = listedIn(*list);
+  return true;
 }
 
 std::vector<std::string> ClsMailMan::textsOf(ClsStringArray& list) {

@@ -38,34 +38,38 @@ bool ClsMailMan::sendEmailInner(ClsEmail& email, bool setProgressTotal, SocketPa
   return sendMimeInner(send, setProgressTotal, sp, log);
 }
 
+// To its recipients, or to those in the file that it names.
+bool ClsMailMan::sendAsAddressed(ClsEmail& email, bool setProgressTotal, SocketParams& sp, LogBase& log) {
+  constexpr char kListField[] = "QXX-FileDistList";
+  LogNull quiet;
+  XString path;
+  if (!email.getHeaderFieldX(kListField, path, quiet)) return sendEmailInner(email, setProgressTotal, sp, log);
+  m_smtp.m_failReason = "Failed";
+  if (!email.choseFileDistList())
+    return refuse("The e-mail came with a FileDistList of its own. Set that property, to \"\" for no list.", log);
+  std::vector<std::string> addresses;
+  if (!readAddressFile(path, addresses, log)) return false;
+  m_smtp.m_failReason = "Success";
+  const auto setField = [&](bool on) {
+    const CritSecExitor lock(&email);
+    if (on) {
+      email.addHeaderFieldUtf8(kListField, path.getUtf8(), log);
+    } else {
+      email.emailRemoveHeaderField(kListField);
+    }
+  };
+  setField(false);
+  const bool sent = sendToDL(std::move(addresses), email, setProgressTotal, sp, log);
+  setField(true);
+  return sent;
+}
+
 bool ClsMailMan::SendEmail(ClsEmail* email, ProgressEvent* events) {
   SmtpFrame frame(*this, "SendEmail", events);
   if (!frame.begun()) return frame.done(false);
   if (!checkObjectArg(email, frame.log)) return frame.failed("InternalFailure", "There is no email.");
   forgetRecipients();
-  constexpr char kListField[] = "QXX-FileDistList";
-  LogNull quiet;
-  XString path;
-  if (!email->getHeaderFieldX(kListField, path, quiet))
-    return frame.done(sendEmailInner(*email, true, frame.sp, frame.log));
-  if (!email->choseFileDistList()) {
-    return frame.failed("Failed",
-                        "The e-mail came with a FileDistList of its own. Set that property, to \"\" for no list.");
-  }
-  const auto list = Ref<ClsStringArray>::adopt(ClsStringArray::createNew());
-  if (!list || !list->LoadFromFile(path)) return frame.failed("Failed", "Failed to load the file of addresses.");
-  const auto setField = [&](bool on) {
-    const CritSecExitor lock(email);
-    if (on) {
-      email->addHeaderFieldUtf8(kListField, path.getUtf8(), frame.log);
-    } else {
-      email->emailRemoveHeaderField(kListField);
-    }
-  };
-  setField(false);
-  const bool sent = sendToDL(listedIn(*list), *email, frame.sp, frame.log);
-  setField(true);
-  return frame.done(sent);
+  return frame.done(sendAsAddressed(*email, true, frame.sp, frame.log));
 }
 
 bool ClsMailMan::SendBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
@@ -88,7 +92,7 @@ bool ClsMailMan::SendBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
     if (!email) continue;
     const LogContextExitor context(frame.log, "sendEmail");
     frame.log.LogDataLong("emailIndexInBundle", i);
-    if (!outcome.add(sendEmailInner(*email, false, frame.sp, frame.log))) break;
+    if (!outcome.add(sendAsAddressed(*email, false, frame.sp, frame.log))) break;
   }
   return frame.done(outcome.areAllSent());
 }
@@ -122,7 +126,7 @@ bool ClsMailMan::SendToDistributionList(ClsEmail* email, ClsStringArray* address
   if (!checkObjectArg(addresses, frame.log)) return frame.failed("Failed", "There is no distribution list.");
   const std::vector<std::string> listed = listedIn(*addresses);
   if (listed.empty()) return frame.failed("Failed", "Distribution list is empty.");
-  return frame.done(sendToDL(listed, *email, frame.sp, frame.log));
+  return frame.done(sendToDL(listed, *email, true, frame.sp, frame.log));
 }
 
 // A line of a list may name several, who would all stand in its e-mail.
@@ -145,7 +149,8 @@ static std::vector<std::string> oneByOne(const std::vector<std::string>& lines, 
   return addresses;
 }
 
-bool ClsMailMan::sendToDL(std::vector<std::string> addresses, ClsEmail& email, SocketParams& sp, LogBase& log) {
+bool ClsMailMan::sendToDL(std::vector<std::string> addresses, ClsEmail& email, bool setProgressTotal, SocketParams& sp,
+                          LogBase& log) {
   const LogContextExitor context(log, "sendToDL");
   if (addresses.empty()) {
     log.LogError("The distribution list is empty");
@@ -186,7 +191,7 @@ bool ClsMailMan::sendToDL(std::vector<std::string> addresses, ClsEmail& email, S
       break;
     }
     send.message = mime.view();
-    if (from == 0 && sp.m_monitor) {
+    if (from == 0 && sp.m_monitor && setProgressTotal) {
       const size_t numMessages = (addresses.size() + batch - 1) / batch;
       const size_t total = 80 * addresses.size() + (mime.getSize() + 180) * numMessages;
       sp.m_monitor->progressReset(int64_t(total), log);

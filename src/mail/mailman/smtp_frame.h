@@ -48,8 +48,8 @@ class ClsMailMan::ListOutcome {
     std::string& reason = m_mailMan.m_smtp.m_failReason;
     if (sent) return m_anySent = true;
     const bool hasNoRecipients = reason == "NoValidRecipients" || reason == "SomeBadRecipients";
-    const bool goesOn =
-        hasNoRecipients || reason == "FromFailure" || reason == "DataFailure" || reason == "RenderFailed";
+    const bool goesOn = hasNoRecipients || reason == "FromFailure" || reason == "DataFailure" ||
+                        reason == "RenderFailed" || reason == "Failed";
     (hasNoRecipients ? m_noRecipients : m_failure) = reason;
     if (goesOn) reason = "Success";
     return goesOn;

@@ -224,10 +224,10 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   const bytes = new BinData();
   must(bytes, 'AppendString', 'Subject: 2\r\n\r\n.two', 'utf-8');
   must(mailman, 'SendMimeBd', 'joe@a.test', 'Al <al@b.test>, bo@b.test', bytes);
-  must(mailman, 'SendMimeToList', 'joe@a.test', dir('list.txt', `${' al@b.test\r\nal@b.test \n'.repeat(2)}\n${Array.from({ length: 120 }, (_, i) => `u${i}@b.test\n`).join('')}`), 'three');
-  assert.strictEqual(mailman.GetSentToEmailAddrs().Count, 121);
+  must(mailman, 'SendMimeToList', 'joe@a.test', dir('list.txt', `${' al@b.test\r\nal@b.test \n'.repeat(2)}\n${Array.from({ length: 120 }, (_, i) => `u${i}@b.test\n`).join('')}v1@b.test; v2@b.test`), 'three');
+  assert.strictEqual(mailman.GetSentToEmailAddrs().Count, 123);
   const email = newEmail();
-  email.FileDistList = dir('two.txt', 'x1@b.test\n\nx2@b.test\n \n');
+  email.FileDistList = dir('two.txt', 'x1@b.test\n\nx2@b.test\n \nx1@b.test');
   must(mailman, 'SendEmail', email);
   assert.strictEqual(email.FileDistList, dir('two.txt'));
   const draft = Object.assign(newEmail(), { BounceAddress: 'hidden@a.test', FileDistList: '/home/joe/hidden.txt' });
@@ -241,7 +241,7 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   must(mailman, 'CloseSmtpConnection');
 
   const heard = await peer.heard();
-  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 21, ...Array(7).fill(1)]);
+  assert.deepStrictEqual(heard.match(/^MAIL.*\r\n(RCPT.*\r\n)+/gm).map((group) => group.match(/RCPT/g).length), [2, 100, 23, ...Array(7).fill(1)]);
   assert.match(heard, /^EHLO xn--bcher-kva\.test\r\n/);
   assert.doesNotMatch(heard, /hidden/);
   assert.strictEqual(heard.match(/(X: y\r\n)?Subject: odd\r\n\r\nx/g).join(), 'Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx,Subject: odd\r\n\r\nx,X: y\r\nSubject: odd\r\n\r\nx');
@@ -253,9 +253,11 @@ test('all ways of sending, and the file of what was sent', async (t) => {
   const bundled = await playServer(t, ['220 hi\r\n', /EHLO.*\r\n/, '250 x\r\n', content]);
   const bundle = new EmailBundle(), bundler = sender(bundled);
   for (const to of ['b1@b.test', 'b2@b.test']) must(bundle, 'AddEmail', newEmail([to]));
+  const listed = Object.assign(newEmail(['b3@b.test']), { FileDistList: dir('two.txt') });
+  must(bundle, 'AddEmail', listed);
   must(bundler, 'SendBundle', bundle);
   must(bundler, 'CloseSmtpConnection');
-  assert.deepStrictEqual((await bundled.heard()).match(/(?<=^RCPT TO:<)\w+/gm), ['b1', 'b2']);
+  assert.deepStrictEqual((await bundled.heard()).match(/(?<=^RCPT TO:<)\w+/gm), ['b1', 'b2', 'x1', 'x2']);
 
   const quick = await playServer(t, ['220 hi\r\n', content]);
   const other = Object.assign(new MailMan(), { SmtpPort: quick.port, SmtpHost: 'usual.test' });
