@@ -85,7 +85,12 @@ bool _qxFtp2::connectPassive(Transfer& transfer, SocketParams& sp, LogBase& log)
   transfer.data = Socket2::createNew();
   applyCertRequirements(*transfer.data);
   sp.m_tcpNoDelay = false;
-  if (transfer.data->socket2Connect(target, port, false, m_settings, m_idleTimeout, sp, log)) return true;
+  XString version, cipherSuite;  // what the settings tell is about the control connection
+  m_settings.get_TlsVersion(version);
+  m_settings.get_TlsCipherSuite(cipherSuite);
+  const bool connected = transfer.data->socket2Connect(target, port, false, m_settings, m_idleTimeout, sp, log);
+  m_settings.setNegotiated(version.getUtf8(), cipherSuite.getUtf8());
+  if (connected) return true;
   sp.logSocketResults("dataConnect", log);
   log.LogData("dataHost", target.c_str());
   return refuse("Failed to connect to the data port of the FTP server.", "dataPort", port, log);

@@ -132,7 +132,6 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   const auto session = tls && isSame ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
   const Ref<Socket2> connection = m_connection;
-  setNegotiated("", "");
   const bool connected = connection->socket2Connect(host.view(), port, tls, *this, maxWait, sp, log);
   connection->setIdleTimeout(m_maxReadIdle);
   sp.m_tlsSession = nullptr;

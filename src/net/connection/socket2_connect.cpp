@@ -17,6 +17,7 @@ bool Socket2::socket2Connect(std::string_view host, uint32_t port, bool tls, _cl
                              SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "socket2Connect");
   m_idleTimeout = idleTimeout;
+  settings.setNegotiated("", "");  // that was another connection
   clearReadAhead();
   m_sourceBuffer.clear();
   if (settings.m_bandwidthThrottleDown != 0) setBandwidthThrottleDown(settings.m_bandwidthThrottleDown);

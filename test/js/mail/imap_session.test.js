@@ -78,6 +78,10 @@ test('TLS begins when the server agrees, and nothing from before counts', async 
   assert.ok(secured.connected, secured.imap.LastErrorText);
   assert.ok(must(secured.imap, 'GetSslServerCert').SubjectCN);
   assert.strictEqual(secured.imap.Login('joe', 'x'), false);
+  assert.match(secured.imap.TlsVersion, /^TLS 1/);
+  Object.assign(secured.imap, { StartTls: false, Port: (await playServer(t, ['* OK\r\n', Infinity])).port });
+  must(secured.imap, 'Connect', '127.0.0.1');
+  assert.deepStrictEqual([secured.imap.TlsVersion, secured.imap.TlsCipherSuite], ['', '']);
 
   const refused = await session(t, [/^aaab STARTTLS\r\n/, 'aaab NO never\r\n', Infinity], { StartTls: true });
   assert.strictEqual(refused.connected, false);
