@@ -124,7 +124,7 @@ class Pop3 {
   struct Mailbox {
     int32_t count = -1;
     int64_t totalSize = 0;
-    bool hasAllSizes = false, hasAllUidls = false, noUidls = false;
+    bool hasAllSizes = false, hasAllUidls = false, noUidls = false, knowsTop = false;
     uint32_t numSizeQuestions = 0, numUidlQuestions = 0;  // for single messages
     std::unordered_map<int32_t, int64_t> sizes;
     std::unordered_map<int32_t, std::string> uidls;

@@ -88,11 +88,28 @@ Ref<ClsEmail> Pop3::fetchSingleFull(int32_t number, bool unwrap, SystemCerts& ce
   return {};
 }
 
+// What TOP would have given of a whole message.
+static void keepTop(DataBuffer& message, int32_t numLines) {
+  const string_view text = message.view();
+  size_t end = std::min(text.find("\r\n\r\n"), text.size() - 4) + 4;
+  for (size_t lineEnd; numLines > 0 && (lineEnd = text.find("\r\n", end)) != text.npos; --numLines) end = lineEnd + 2;
+  if (end == text.size()) return;
+  message.shorten(uint32_t(text.size() - end));
+  message.append(".\r\n");
+}
+
 Ref<ClsEmail> Pop3::fetchSingleHeader(int32_t number, int32_t numBodyLines, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fetchSingleHeader");
   const PercentPaused paused(sp.m_monitor);
   DataBuffer data;
-  if (m_inTransaction && retrOrTop(number, numBodyLines, data, sp, log)) {
+  bool fetched = m_inTransaction && retrOrTop(number, numBodyLines, data, sp, log);
+  if (fetched) {
+    m_mailbox.knowsTop = true;
+  } else if (m_inTransaction && !m_mailbox.knowsTop && !isMarked(number)) {  // not all servers do
+    fetched = retrOrTop(number, kWhole, data, sp, log);
+    if (fetched) keepTop(data, numBodyLines);
+  }
+  if (fetched) {
     const Ref<SystemCerts> certs(new SystemCerts);
     return rawMimeToEmail(number, true, data, false, *certs, sp, log);
   }

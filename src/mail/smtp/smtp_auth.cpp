@@ -33,6 +33,7 @@ bool SmtpConnImpl::smtpAuthenticate(SocketParams& sp, LogBase& log) {
     log.LogInfo("Not authenticating because SmtpAuthMethod is NONE");
     return true;
   }
+  if (m_sessionAuthMethod == "NONE") m_sessionAuthMethod = m_authMethod;  // the session began without a login
   sp.clearResults();
   m_lastStatus = 0;
   Credentials credentials;

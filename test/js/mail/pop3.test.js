@@ -158,6 +158,8 @@ test('odd servers', async (t) => {
       (mailman) => mailman.CopyMail(), null],
     ['has no UIDLs', [[...login, /^STAT\r\n/, '+OK 1 20\r\n', ...list('LIST', '1 20'), /^UIDL\r\n/, '-ERR no\r\n', ...retr(1, `X-UIDL: forged\r\n${mime('x')}`)]],
       (mailman) => must(mailman, 'CopyMail').GetEmail(0).Uidl + mailman.GetUidls(), 'null'],
+    ['has no TOP', [[...login, /^LIST 1\r\n/, '+OK 1 20\r\n', /^UIDL 1\r\n/, '+OK 1 a\r\n', /^TOP 1 1\r\n/, '-ERR what?\r\n', ...retr(1, `${mime('x')}more\r\n`)]],
+      (mailman) => must(mailman, 'FetchSingleHeader', 1, 1).Body.trim(), 'x'],
     ['names another message', [[...login, /^LIST 1\r\n/, '+OK 1 20\r\n', /^UIDL 1\r\n/, '+OK 2 two\r\n', Infinity]],
       (mailman) => must(mailman, 'Pop3BeginSession') && `${mailman.FetchByMsgnum(1)}${mailman.IsPop3Connected}`, 'nullfalse'],
     ['ends the session when the script says so', [[...login, /^DELE 1\r\n/, '+OK\r\n', /^QUIT\r\n/, '+OK\r\n'], [...login, /^STAT\r\n/, '+OK 0 0\r\n', Infinity]],
