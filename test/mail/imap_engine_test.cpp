@@ -111,7 +111,7 @@ TEST(ImapEngine, MessagesCannotPretendToBeAnswers) {
 
 TEST(ImapEngine, WithoutAttachmentsTheTextIsFetched) {
   Session s({{"EXAMINE \"a\"", "* 3 EXISTS\r\n* OK [UNSEEN 1] 9 EXISTS\r\n$ OK [READ-ONLY] done\r\n"},
-             {"UID FETCH 5 (UID BODYSTRUCTURE)",
+             {"UID FETCH 5 (UID RFC822.SIZE BODYSTRUCTURE)",
               "* 1 FETCH (UID 5 BODYSTRUCTURE ((\"TEXT\" \"PLAIN\" NIL NIL NIL \"7BIT\" 5 1)(\"IMAGE\" \"PNG\" NIL NIL "
               "NIL \"BASE64\" 900000) \"MIXED\"))\r\n$ OK done\r\n"},
              {"UID FETCH 5 (FLAGS INTERNALDATE BODY.PEEK[HEADER] BODY.PEEK[1.MIME] BODY.PEEK[1])",

@@ -136,7 +136,13 @@ void ClsImap::takeLastResponse(StringBuffer& response) {
   m_lastResponse.takeSb(response);
   m_lastResponseCode.clear();
   const std::string_view text = m_lastResponse.view();
-  const size_t open = text.find('['), close = text.find(']', std::min(open, text.size()));
+  // How the command ended, the last line tells. News may stand in front of it, with codes of their own.
+  const size_t lastLine = text.rfind('\n') + 1;
+  ImapCursor status(text.substr(lastLine));
+  status.word();
+  status.word();
+  const size_t open = text.find('[', status.skip('[') ? lastLine : 0);
+  const size_t close = text.find(']', std::min(open, text.size()));
   if (close != text.npos) m_lastResponseCode.setString(text.substr(open + 1, close - open - 1));
 }
 

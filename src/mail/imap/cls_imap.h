@@ -451,6 +451,7 @@ class ClsImap : public _clsTls {
   Reply transfer(Transfer how, const ImapMessages& messages, const std::string& mailbox, ImapResultSet& answer,
                  ImapFrame& frame);
   Reply transfer(Transfer how, ImapIds ids, const std::string& mailbox, ImapFrame& frame);
+  bool transferTo(Transfer how, const ImapIds& ids, const XString& mailbox, ImapFrame& frame);
   bool hasAny(const ImapIds& ids, ImapFrame& frame);
   bool transferAll(const char* method, Transfer how, ClsMessageSet* messages, const XString& mailbox,
                    ProgressEvent* events);

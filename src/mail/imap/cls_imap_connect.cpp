@@ -126,7 +126,8 @@ bool ClsImap::IsConnected() {
 
 bool ClsImap::IsLoggedIn() {
   const CritSecExitor lock(this);
-  return isLoggedIn();
+  LogNull noLog;
+  return isLoggedIn() && m_engine.isConnected(noLog);
 }
 
 bool ClsImap::CheckConnection() {
@@ -141,7 +142,6 @@ bool ClsImap::CheckConnection() {
 
 bool ClsImap::authenticate(const XString& login, XString& password, SocketParams& sp, LogBase& log) {
   const StringBuffer method(m_authMethod.view());
-  m_loggedInUser.setStringSb(login.getUtf8Sb());
   ImapResultSet answer;
   StringBuffer response;
   const auto judged = [&](bool answered) {  // by its tagged line
@@ -176,7 +176,7 @@ bool ClsImap::authenticate(const XString& login, XString& password, SocketParams
     ok = judged(m_engine.loginImap(login, password, answer, sp, log));
     if (is("NTLM")) ok ? log.LogInfo("LOGIN method successful.") : log.LogError("LOGIN method failed.");
   }
-  if (!ok) m_loggedInUser.clear();
+  if (ok) m_loggedInUser.setStringSb(login.getUtf8Sb());  // else the session is as it was
   noteCapabilities();
   return ok;
 }

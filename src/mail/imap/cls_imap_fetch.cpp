@@ -154,7 +154,7 @@ static ClientFields fetchedFields(ImapPlace place, const ImapMsgSummary* summary
   ClientFields fields = placeFields(place);
   if (!message.internalDate.isEmpty()) fields.add("qxx-imap-internaldate", message.internalDate.view());
   addFlagFields(message.flags, fields);
-  if (summary && !message.isWhole) addAttachmentFields(*summary, fields);
+  if (summary && !message.isWhole) addContentFields(*summary, fields);
   return fields;
 }
 

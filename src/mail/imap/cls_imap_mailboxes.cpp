@@ -362,7 +362,11 @@ bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEven
     if (reply == Reply::Refused) log.LogError("Failed to rename mailbox...");
     return reply;
   };
-  return frame.done(runWithSeparator({name, std::string(to.view())}, run, frame.sp, log));
+  if (!runWithSeparator({name, std::string(to.view())}, run, frame.sp, log)) return frame.done(false);
+  // Else some servers end the session with the next command: the open mailbox is no more.
+  if (m_mailboxSelected && m_selectedMailbox.view() == name)
+    selectOrExamineMailbox(to.view(), m_selectedReadOnly, frame.sp, log);
+  return frame.done(true);
 }
 
 // ---- status and quotas ----

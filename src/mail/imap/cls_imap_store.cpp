@@ -224,13 +224,15 @@ bool ClsImap::hasAny(const ImapIds& ids, ImapFrame& frame) {
   });
 }
 
+bool ClsImap::transferTo(Transfer how, const ImapIds& ids, const XString& mailbox, ImapFrame& frame) {
+  const auto run = [&](const MailboxNames& names) { return transfer(how, ids, names[0], frame); };
+  return runWithSeparator({std::string(mailbox.view())}, run, frame.sp, frame.log);
+}
+
 bool ClsImap::Copy(int32_t msgId, bool bUid, const XString& mailbox, ProgressEvent* events) {
   ImapFrame frame(*this, "Copy", events, Needs::Mailbox);
   if (!frame.begun() || !isMessageNumber(uint32_t(msgId), bUid, frame.log)) return frame.done(false);
-  const auto run = [&](const MailboxNames& names) {
-    return transfer(Transfer::Copy, {.list = {uint32_t(msgId)}, .uids = bUid}, names[0], frame);
-  };
-  return frame.done(runWithSeparator({std::string(mailbox.view())}, run, frame.sp, frame.log));
+  return frame.done(transferTo(Transfer::Copy, {.list = {uint32_t(msgId)}, .uids = bUid}, mailbox, frame));
 }
 
 bool ClsImap::transferAll(const char* method, Transfer how, ClsMessageSet* messages, const XString& mailbox,
@@ -243,8 +245,7 @@ bool ClsImap::transferAll(const char* method, Transfer how, ClsMessageSet* messa
     frame.quiet();
     return true;
   }
-  return frame.done((how == Transfer::Move || ensureSelectedState(frame.log)) &&
-                    transfer(how, ids, std::string(mailbox.view()), frame) == Reply::Done);
+  return frame.done((how == Transfer::Move || ensureSelectedState(frame.log)) && transferTo(how, ids, mailbox, frame));
 }
 
 bool ClsImap::CopyMultiple(ClsMessageSet* messages, const XString& mailbox, ProgressEvent* events) {
@@ -262,12 +263,15 @@ bool ClsImap::CopySequence(int32_t startSeqNum, int32_t count, const XString& ma
     frame.quiet();
     return true;
   }
+  count = countToLast(startSeqNum, count);
   std::string range = std::to_string(startSeqNum);
   if (count > 1) range += ":" + std::to_string(int64_t(startSeqNum) + count - 1);
-  ImapResultSet answer;
+  const auto run = [&](const MailboxNames& names) {
+    ImapResultSet answer;
+    return transfer(Transfer::Copy, {range, false}, names[0], answer, frame);
+  };
   return frame.done(ensureSelectedState(frame.log) &&
-                    transfer(Transfer::Copy, {range, false}, std::string(mailbox.view()), answer, frame) ==
-                        Reply::Done);
+                    runWithSeparator({std::string(mailbox.view())}, run, frame.sp, frame.log));
 }
 
 // ---- uploads ----
@@ -286,13 +290,18 @@ bool ClsImap::appendMessage(const XString& mailbox, std::string_view mime, std::
   log.LogDataX("mailbox", mailbox);
   log.LogDataSb("separatorChar", m_separatorChar);
   log.LogData("date", std::string(date).c_str());
-  const std::string encoded = encodeMailboxName(mailbox.view());
-  log.LogData("utf7EncodedMailboxName", encoded.c_str());
   frame.progress.progressReset(int64_t(mime.size()), log);
   m_appendUid = 0;
   ImapResultSet answer;
-  const bool answered = m_engine.appendMime(encoded, mime, date, flags, answer, frame.sp, log);
-  if (replyTo(answered, answer, "imapAppendResponse", log) != Reply::Done) return false;
+  const auto run = [&](const MailboxNames& names) {
+    const std::string encoded = encodeMailboxName(names[0]);
+    log.LogData("utf7EncodedMailboxName", encoded.c_str());
+    answer.getArray().deleteAll();
+    const bool answered = m_engine.appendMime(encoded, mime, date, flags, answer, frame.sp, log);
+    const Reply reply = replyTo(answered, answer, "imapAppendResponse", log);
+    return answer.isNo() ? Reply::Refused : reply;  // it may have refused before it got the message
+  };
+  if (!runWithSeparator({std::string(mailbox.view())}, run, frame.sp, log)) return false;
   frame.progress.consumeRemaining(log);
 
   // "aaab OK [APPENDUID 38505 3955] ..."

@@ -40,7 +40,8 @@ void addFlagFields(const ImapFlags& flags, ClientFields& fields) {
   fields.add("qxx-imap-flags", all.view());
 }
 
-void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields) {
+void addContentFields(const ImapMsgSummary& summary, ClientFields& fields) {
+  if (summary.m_size != 0) fields.add("qxx-imap-totalSize", std::to_string(summary.m_size));
   const int32_t count = summary.m_attachments.getSize();
   for (int32_t i = 0; i < count; ++i) {
     const ImapAttachment& attachment = *summary.attachmentAt(i);
@@ -58,8 +59,7 @@ void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields) {
 ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox) {
   ClientFields fields = placeFields({.id = summary.m_uid, .mailbox = mailbox});
   addFlagFields(summary.m_flags, fields);
-  if (summary.m_size != 0) fields.add("qxx-imap-totalSize", std::to_string(summary.m_size));
-  addAttachmentFields(summary, fields);
+  addContentFields(summary, fields);
   return fields;
 }
 

@@ -20,7 +20,7 @@ struct ImapPlace {
 ClientFields placeFields(const ImapPlace& place);
 void addFlagFields(const ImapFlags& flags, ClientFields& fields);
 // These mark an e-mail of which only a part is here (Email2::isPart).
-void addAttachmentFields(const ImapMsgSummary& summary, ClientFields& fields);
+void addContentFields(const ImapMsgSummary& summary, ClientFields& fields);
 // All of them, for a header.
 ClientFields summaryFields(const ImapMsgSummary& summary, const std::string& mailbox);
 

@@ -155,7 +155,7 @@ class _qxImap {
 
   // ---- fetching: imap_fetch.cpp ----
   static constexpr char kSummaryItems[] = "(UID FLAGS RFC822.SIZE BODYSTRUCTURE BODY.PEEK[HEADER])";
-  static constexpr char kStructureItems[] = "(UID BODYSTRUCTURE)";
+  static constexpr char kStructureItems[] = "(UID RFC822.SIZE BODYSTRUCTURE)";
   bool fetchAllFlags(ImapResultSet& answer, SocketParams& sp, LogBase& log);  // with the UIDs
   bool fetchMessageFlags(uint32_t number, bool uid, ImapResultSet& answer, SocketParams& sp, LogBase& log);
   // `meanwhile`, which may be null, runs when the server has got the command and is busy with it.

@@ -246,7 +246,7 @@ bool _qxImap::fetchCompleteWithoutAttachments(uint32_t number, bool uid, const s
     mime.append(delimiter + "\r\n");
     mime.append(partFields);
     mime.append(bodies[i + 1].view());
-    if (!mime.view().ends_with("\r\n")) mime.append("\r\n");
+    mime.append("\r\n");  // which belongs to the delimiter
   }
   message.isWhole = false;
   return mime.append(delimiter + "--\r\n");

@@ -53,13 +53,18 @@ test('a refused command is tried with the other separator, but never on another 
     ['SELECT "a.b"', '@ NO what'], ['LIST "" ""', '* LIST (\\Noselect) "/" ""', '@ OK'], ['LIST "" "a.b"', '@ OK'], ['SELECT "a/b"', '* OK [UIDNEXT 4294967295] next', '* OK [UIDVALIDITY 7] x', '@ OK'],
     ...[['DELETE "a.b"', '@ NO in use'], ['COPY 1 "a.b"', '@ NO [OVERQUOTA] full']].flatMap((refused) =>
       [refused, ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "a.b"', '* LIST () "/" "a.b"', '@ OK']]),
-    ['RENAME "a.b" "c"', '@ NO what'], ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "a.b"', '@ OK'], ['RENAME "a/b" "c"', '@ OK']]);
+    ['RENAME "a.b" "c"', '@ NO what'], ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "a.b"', '@ OK'], ['RENAME "a/b" "c"', '@ OK'], ['SELECT "c"', '@ OK'],
+    ['UID MOVE 1 "c.d"', '@ NO what'], ['LIST "" ""', '* LIST () "/" ""', '@ OK'], ['LIST "" "c.d"', '@ OK'], ['UID MOVE 1 "c/d"', '@ OK']]);
   must(imap, 'SelectMailbox', 'a.b');
   assert.deepStrictEqual([imap.SeparatorChar, imap.UidNext, imap.UidValidity], ['/', -1, 7]);
   assert.strictEqual(imap.DeleteMailbox('a.b'), false);
   assert.match(imap.LastResponse, /in use/);
   assert.strictEqual(imap.Copy(1, false, 'a.b'), false);
   must(imap, 'RenameMailbox', 'a.b', 'c');
+  assert.strictEqual(imap.SelectedMailbox, 'c');
+  const one = new MessageSet();
+  one.InsertId(1);
+  must(imap, 'MoveMessages', one, 'c.d');
 });
 
 test('the number of messages is what the server said last, and in a mailbox that was numbered anew all are new', async (t) => {

@@ -35,19 +35,20 @@ test('only the tagged line decides about a login', async (t) => {
   ];
   for (const [method, steps, ok] of cases) {
     const expected = steps.map((step) => (typeof step === 'string' && step.startsWith('=') ? new RegExp(`^${step.slice(1).replace(/[+]/g, '\\+')}`) : step));
-    const { imap, peer } = await session(t, expected, { AuthMethod: method });
+    const { imap, peer } = await session(t, [...expected, Infinity], { AuthMethod: method });
     assert.strictEqual(imap.Login('joe', 'Secret1'), ok, `${method}\n${imap.LastErrorText}`);
     assert.deepStrictEqual([imap.IsLoggedIn(), imap.LoggedInUser], [ok, ok ? 'joe' : ''], method);
-    await peer.heard();
     assert.match(imap.LastResponse, /^(aaab|\*|\+) /m);
     if (!ok && /^aaab/m.test(imap.LastResponse)) assert.match(imap.LastErrorText, /aaab (NO|BAD) /, `${method}: why`);
     for (const log of [imap.SessionLog, imap.LastErrorText, imap.LastCommand]) assert.doesNotMatch(log, /Secret1|U2VjcmV0|user=joe/, method);
+    imap.Disconnect();
+    await peer.heard();
   }
 });
 
 test('names, passwords and raw commands stay what they are', async (t) => {
   const { imap, peer } = await session(t, [/^aaab LOGIN "jo\\"e" "a\\\\\\"b"\r\n/, 'aaab OK [CAPABILITY IMAP4rev1] in\r\n', /^aaac NOOP\r\n/,
-    'aaac NO [TRYCREATE] no\r\n', /^aaad X\0Y\r\n/, 'aaad BAD x\r\n', /^aaae login joe Secret1\r\n/, 'aaae OK\r\n',
+    '* OK [CLOSED] bye\r\naaac NO [TRYCREATE] no\r\n', /^aaad X\0Y\r\n/, 'aaad BAD x\r\n', /^aaae login joe Secret1\r\n/, 'aaae OK\r\n',
     /^aaaf CHECK\r\nx LOGIN a \{7\}\r\nSecret1\r\n/, 'x OK\r\naaaf OK\r\n']);
   assert.strictEqual(imap.Login('joe\r\naaax DELETE a', 'Secret1'), false);
   assert.strictEqual(imap.Login('joe', 'Secret1\r\naaax DELETE a'), false);
@@ -126,6 +127,16 @@ test('a new connection knows nothing of the last one', async (t) => {
   imap.AuthMethod = 'none';
   must(imap, 'Login', '', '');
   assert.ok(imap.IsLoggedIn());
+});
+
+test('a session is logged in until it ends, whatever a second login is told', async (t) => {
+  const { imap, peer } = await session(t, [/^aaab LOGIN .*\r\n/, 'aaab OK\r\n', /^aaac LOGIN .*\r\n/, 'aaac BAD you are here\r\n', /^aaad NOOP\r\n/, 'aaad OK\r\n']);
+  must(imap, 'Login', 'joe', 'x');
+  assert.strictEqual(imap.Login('joe', 'x'), false);
+  must(imap, 'Noop');
+  await peer.heard(); // and then the server hangs up
+  while (imap.IsConnected()) await new Promise((resolve) => setTimeout(resolve, 5));
+  assert.strictEqual(imap.IsLoggedIn(), false);
 });
 
 test('a call that waits blocks nobody, and Disconnect ends it', async (t) => {

@@ -117,7 +117,7 @@ test('attachments stay on the server until they are wanted', { skip }, async () 
 
 test('what is an attachment does not depend on where it is', { skip }, async () => {
   const imap = await login();
-  const [text, csv, unnamed] = ['Content-Type: text/plain\r\n\r\nabout it', 'Content-Type: text/csv; name="a.csv"\r\n\r\n1;2', 'Content-Type: application/zip\r\n\r\nPK'];
+  const [text, csv, unnamed] = ['Content-Type: text/plain\r\n\r\nabout it\r\n', 'Content-Type: text/csv; name="a.csv"\r\n\r\n1;2', 'Content-Type: application/zip\r\n\r\nPK'];
   const latin = 'Content-Type: text/plain; charset=iso-8859-1; name="a.txt"\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: quoted-printable\r\n\r\ngr=FCn';
   const [pdf, message] = ['Content-Type: application/pdf; name="=?utf-8?Q?gr=C3=BCn?= =?utf-8?Q?.pdf?="\r\n\r\n%PDF', 'Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\nhello'];
   const uu = 'Content-Type: application/zip; name=a.bin\r\nContent-Disposition: attachment\r\nContent-Transfer-Encoding: x-uuencode\r\n\r\nbegin 644 a.bin\r\n#86)C\r\n`\r\nend';
@@ -130,7 +130,8 @@ test('what is an attachment does not depend on where it is', { skip }, async () 
     Object.values(mails).forEach((files, k) => {
       const email = must(imap, 'FetchSingle', k + 1, false);
       const seen = Array.from({ length: imap.GetMailNumAttach(email) }, (_, i) => `${imap.GetMailAttachFilename(email, i)} ${imap.FetchAttachmentString(email, i, 'utf-8')}`);
-      assert.deepStrictEqual([email.Body.trim(), seen, email.NumAttachedMessages], ['about it', files, k === 2 ? 1 : 0]);
+      assert.deepStrictEqual([email.Body, seen, email.NumAttachedMessages], ['about it\r\n', files, k === 2 ? 1 : 0]);
+      assert.strictEqual(imap.GetMailSize(email), Object.keys(mails)[k].length);
     });
   }
 });
