@@ -74,6 +74,7 @@ bool ClsImap::connectInner(const XString& host, SocketParams& sp, LogBase& log) 
   m_connectedBefore = true;
   // Nothing of the last session counts for the next one.
   forgetSelection();
+  m_connectedToHost.clear();
   m_loggedInUser.clear();
   m_rawAuthenticated = false;
   if (isPortOfOthers(m_port, log)) return false;

@@ -161,7 +161,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void ClearSmtpSessionLog();
   /// Uses TLS from the start, on port 465.
   bool get_SmtpSsl() { return read(m_smtp.m_ssl); }
-  void put_SmtpSsl(bool on) { write(m_smtp.m_ssl, on); }
+  void put_SmtpSsl(bool on);
   /// Whether the SMTP server has proved its name.
   bool get_SmtpSslServerCertVerified();
   /// The login for the SMTP server.
@@ -169,7 +169,7 @@ class ClsMailMan : public _clsTls, public _clsCades {
   void put_SmtpUsername(const XString& name) { write(m_smtp.m_userName, name); }
   /// Begins TLS after the connect, on port 25 or 587. Without TLS the send fails.
   bool get_StartTLS() { return read(m_smtp.m_startTls); }
-  void put_StartTLS(bool on) { write(m_smtp.m_startTls, on); }
+  void put_StartTLS(bool on);
   /// Begins TLS if the server has it, and goes on in the clear if not.
   bool get_StartTLSifPossible() { return read(m_smtp.m_startTlsIfPossible); }
   void put_StartTLSifPossible(bool on) { write(m_smtp.m_startTlsIfPossible, on); }
@@ -476,7 +476,8 @@ class ClsMailMan : public _clsTls, public _clsCades {
       m_p7sSigAttachFilename{"smime.p7s"};
   bool m_autoFix = true, m_resetDateOnLoad = false, m_autoGenMessageId = true, m_opaqueSigning = false;
   bool m_smtpPipelining = true, m_autoUnwrapSecurity = true, m_embedCertChain = true, m_includeRootCert = true;
-  bool m_hasSmtpHost = false;  // the script has set it
+  bool m_hasSmtpHost = false;      // the script has set it
+  bool m_isStartTlsFixed = false;  // AutoFix has
   bool m_sendIndividual = true, m_allOrNone = false, m_immediateDelete = true;
   uint32_t m_maxCount = 0, m_sizeLimit = 0;
   XString m_filter;

@@ -122,6 +122,19 @@ bool ClsMailMan::get_IsSmtpConnected() {
   return m_smtp.isConnected(noLog);
 }
 
+// What AutoFix made of it for one port must not win on another one.
+void ClsMailMan::put_SmtpSsl(bool on) {
+  const CritSecExitor lock(this);
+  if (on && m_isStartTlsFixed) put_StartTLS(false);
+  m_smtp.m_ssl = on;
+}
+
+void ClsMailMan::put_StartTLS(bool on) {
+  const CritSecExitor lock(this);
+  m_smtp.m_startTls = on;
+  m_isStartTlsFixed = false;
+}
+
 bool ClsMailMan::get_SmtpSslServerCertVerified() {
   const CritSecExitor lock(this);
   return m_smtp.getConnection() && m_smtp.getConnection()->isServerCertVerified();

@@ -29,6 +29,7 @@ static bool wantsStartTls(string_view host, uint32_t port) {
 void ClsMailMan::autoFixSmtpPort(LogBase& log) {
   if (!m_autoFix) return;
   const auto fix = [&](bool ssl, bool startTls, const char* why) {
+    m_isStartTlsFixed = startTls && (m_isStartTlsFixed || !m_smtp.m_startTls);
     m_smtp.m_ssl = ssl;
     m_smtp.m_startTls = startTls;
     log.LogInfo(why);
@@ -71,7 +72,8 @@ bool ClsMailMan::ensureSmtpConnection(SocketParams& sp, LogBase& log) {
     }
     log.LogDataX("SmtpUsername", m_smtp.m_userName);
     log.LogDataBool("SmtpSsl", m_smtp.m_ssl);
-    if (!m_smtp.m_ssl && m_smtp.m_port == 25 && wantsStartTls(m_smtp.m_host, 25)) m_smtp.m_startTls = true;
+    if (!m_smtp.m_ssl && !m_smtp.m_startTls && m_smtp.m_port == 25 && wantsStartTls(m_smtp.m_host, 25))
+      m_smtp.m_startTls = m_isStartTlsFixed = true;
     log.LogDataBool("StartTLS", m_smtp.m_startTls);
     if (m_smtp.m_port == 587 && m_smtp.m_ssl) {
       log.LogInfo(

@@ -162,6 +162,11 @@ test('ports and TLS are made to fit, and whoever asked for TLS keeps it', () => 
     assert.strictEqual(mailman.SmtpConnect(), false); // nobody listens there
     assert.deepStrictEqual([mailman.SmtpPort, mailman.SmtpSsl, mailman.StartTLS], expected);
   }
+  const mailman = Object.assign(new MailMan(), { SmtpHost: '127.0.0.77', SmtpPort: 25, SmtpSsl: true });
+  assert.strictEqual(mailman.SmtpConnect(), false);
+  Object.assign(mailman, { SmtpPort: 8465, SmtpSsl: true }); // now for a server that begins with TLS
+  assert.strictEqual(mailman.SmtpConnect(), false);
+  assert.deepStrictEqual([mailman.SmtpSsl, mailman.StartTLS], [true, false]);
 });
 
 test('what was said before TLS does not count, and a server may ask for TLS late', async (t) => {
