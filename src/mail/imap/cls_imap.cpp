@@ -112,7 +112,7 @@ void ClsImap::forgetSelection() {
 }
 
 std::string ClsImap::selectedUrl() const {
-  const std::string_view name = m_selectedMailbox.view();
+  const std::string_view name = m_selectedPath;
   return "imap://" + mailAccount(m_loggedInUser.view(), m_connectedToHost.view(), m_port, {143, 993}) + "/" +
          (sameNoCase(name, "INBOX") ? "INBOX" : encodeMailboxName(name)) + ";" + std::to_string(m_uidValidity);
 }

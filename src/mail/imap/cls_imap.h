@@ -388,7 +388,7 @@ class ClsImap : public _clsTls {
   bool selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // what the server tells of the mailbox
-  void noteSelected(const std::string& name, bool readOnly);
+  void noteSelected(const std::string& name, const std::string& path, bool readOnly);
   void noteRawSelection(std::string_view command, const ImapResultSet& answer, LogBase& log);
   bool openMailbox(const char* method, const XString& mailbox, bool readOnly, ProgressEvent* events);
   bool runOnMailbox(const char* method, const XString& mailbox, ProgressEvent* events,
@@ -470,6 +470,7 @@ class ClsImap : public _clsTls {
   bool m_rawAuthenticated = false;  // logged in by a raw command, or without a login
   bool m_mailboxSelected = false, m_selectedReadOnly = false;
   StringBuffer m_selectedMailbox;  // as the script named it
+  std::string m_selectedPath;      // and as the server does
   uint32_t m_uidNext = 0, m_uidValidity = 0;
   uint32_t m_firstNewUid = 0;      // that CheckForNewEmail has not yet given; 0 when the server tells no UIDNEXT
   uint32_t m_firstUnknownUid = 0;  // of which the server has not yet told this session; 0: the same

@@ -164,10 +164,11 @@ ClsImap::Reply ClsImap::selectMailboxInner(std::string_view mailbox, bool readOn
   return received ? Reply::Refused : Reply::None;
 }
 
-void ClsImap::noteSelected(const std::string& name, bool readOnly) {
+void ClsImap::noteSelected(const std::string& name, const std::string& path, bool readOnly) {
   m_mailboxSelected = true;
   m_selectedReadOnly = readOnly;
   m_selectedMailbox.setString(name);
+  m_selectedPath = path;
 }
 
 // Else the next method would act on the messages of another mailbox than the script means.
@@ -183,16 +184,21 @@ void ClsImap::noteRawSelection(std::string_view command, const ImapResultSet& an
   takeSelectionCodes(answer, log);
   m_firstNewUid = m_uidNext;
   StringBuffer name;
-  if (words.captureToken(name)) noteSelected(decodeMailboxName(name.view()), examines);
+  if (!words.captureToken(name)) return;
+  const std::string decoded = decodeMailboxName(name.view());
+  noteSelected(decoded, decoded, examines);
 }
 
 bool ClsImap::selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log) {
   const std::string name(mailbox);  // it may be that of the selected one, which changes
   log.LogData("mailbox", name.c_str());
-  if (runWithSeparator(
-          {name}, [&](const MailboxNames& names) { return selectMailboxInner(names[0], readOnly, sp, log); }, sp,
-          log)) {
-    noteSelected(name, readOnly);
+  std::string path;
+  const auto run = [&](const MailboxNames& names) {
+    path = names[0];
+    return selectMailboxInner(path, readOnly, sp, log);
+  };
+  if (runWithSeparator({name}, run, sp, log)) {
+    noteSelected(name, path, readOnly);
     return true;
   }
   log.LogError("Failed to select/examine mailbox");

@@ -47,6 +47,11 @@ for (const [layout, separator] of [['sdbox', '/'], ['maildir', '.']]) {
     const otherwise = `Archive${separator === '/' ? '.' : '/'}2019`;
     must(imap, 'ExamineMailbox', otherwise);
     assert.strictEqual(imap.SelectedMailbox, otherwise);
+    must(imap, 'AppendMime', otherwise, 'Subject: a\r\n\r\nb\r\n');
+    must(imap, 'SelectMailbox', otherwise);
+    const email = must(imap, 'FetchSingle', 1, false);
+    must(imap, 'SelectMailbox', `Archive${separator}2019`);
+    must(imap, 'SetMailFlag', email, 'Flagged', 1);
     must(imap, 'RenameMailbox', otherwise, 'Old');
     assert.strictEqual(imap.SelectMailbox('nowhere'), false);
     assert.strictEqual(imap.SelectedMailbox, '');
