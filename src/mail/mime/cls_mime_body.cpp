@@ -19,6 +19,9 @@ namespace tolvane {
 bool ClsMime::SetBody(const XString& text) {
   PartFrame frame(*this, "SetBody");
   frame.part.setBodyFromXString(text);
+  if (!text.is7bit() && sameNoCase(frame.part.getTransferEncoding(), "7bit")) {
+    frame.part.setTransferEncoding("8bit", frame.log);  // the former text may not have needed it
+  }
   m_heapBytes += text.getSizeUtf8();
   return frame.done(true);
 }

@@ -126,6 +126,7 @@ test('a body brings its type, charset and encoding', () => {
     ['SetBodyFromPlainText', ['日'], { Charset: 'iso-8859-1' }, 'text/plain,utf-8,8bit'],
     ['SetBody', ['ü'], { ContentType: 'text/x' }, 'text/x,,'],
     ['SetBody', ['ü'], { Charset: 'iso-8859-1' }, ',iso-8859-1,'],
+    ['SetBody', ['ü'], { ContentType: 'text/x', Encoding: '7bit' }, 'text/x,,8bit'],
     ['SetBodyFromBinary', [Buffer.from([0, 255])], {}, ',,base64'],
     ['SetBodyFromBinary', [Buffer.from([1, 255])], {}, ',,base64'],
     ['SetBodyFromEncoded', ['BASE64', 'AP8='], {}, 'application/octet-stream,,base64'],
