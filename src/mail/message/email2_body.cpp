@@ -162,7 +162,8 @@ bool Email2::setRelatedHtml(DataBuffer& body, const char* type, Email2** placed,
   Email2* const related = findEnclosure(kRelated, &position);
   const auto takeText = [](Email2& enclosure, int index) {
     const Email2* const part = enclosure.getPart(index);
-    const bool isBody = part && part->hasType("text/plain") && !part->isAttachmentLike() && !part->isNamedFile();
+    const bool isBody = part && (part->isMultipartSigned() || (part->hasType("text/plain") &&
+                                                               !part->isAttachmentLike() && !part->isNamedFile()));
     return isBody ? enclosure.removePartAt(index) : Part();
   };
   Part text = takeText(*related, 0);

@@ -234,12 +234,13 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
       if (!related) return nullptr;
       enclosure = related.get();
       if (alternative) {
+        // Alone it would be what readers show in place of the text.
+        const std::vector<Part>& bodies = *alternative->m_parts;
         const auto holdsHtml = [](const Part& each) { return each->getFirstHtmlLeaf() != nullptr; };
-        const auto html = std::ranges::find_if(*alternative->m_parts, holdsHtml);
-        if (html != alternative->m_parts->end()) {
-          related->insertPart(alternative->removePartAt(int(html - alternative->m_parts->begin())), -1);
-        }
-        alternative->insertPart(std::move(related), -1);
+        const auto html = std::ranges::find_if(bodies, holdsHtml);
+        const int index = html == bodies.end() ? 0 : int(html - bodies.begin());
+        related->insertPart(alternative->removePartAt(index), -1);
+        alternative->insertPart(std::move(related), index);
       } else {
         if (text >= 0) related->insertPart(removePartAt(text), -1);
         insertPart(std::move(related), 0);

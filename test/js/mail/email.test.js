@@ -260,12 +260,14 @@ test('readers see new bodies, wherever the old ones were, and all that is attach
     'from a list': parts('mixed', parts('signed', text, signature), text),
     report: parts('report', text, status),
     'with files in the page': parts('alternative', text, parts('mixed', html, pdf, html)),
+    'with an invitation': parts('alternative', text, 'Content-Type: text/calendar\r\n\r\n1'),
     'with a picture': parts('related', text, 'Content-Type: image/png\r\n\r\n1'),
   };
   const calls = {
     text: (email) => must(email, 'AddPlainTextAlternativeBody', 'new'),
     html: (email) => must(email, 'AddHtmlAlternativeBody', '<p>new'),
     picture: (email) => email.AddRelatedData2(Buffer.from('1'), 'a.png'),
+    'picture and html': (email) => (calls.picture(email), calls.html(email)),
   };
   const structure = (email) => {
     const mime = new tolvane.Mime();
@@ -280,6 +282,8 @@ test('readers see new bodies, wherever the old ones were, and all that is attach
     ['report', 'text', 'report >alternative >>plain >delivery-status'],
     ['with files in the page', 'picture', 'alternative >plain >related >>mixed >>>html >>>pdf >>>html >>png'],
     ['with a picture', 'text', 'alternative >related >>plain >>png'],
+    ['with an invitation', 'picture', 'alternative >related >>plain >>png >calendar'],
+    ['from a list', 'picture and html', 'mixed >alternative >>signed >>>plain >>>pgp-signature >>related >>>html >>>png >plain'],
   ]) {
     const email = load(received[name]);
     calls[call](email);
