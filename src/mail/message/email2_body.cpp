@@ -162,9 +162,10 @@ bool Email2::setRelatedHtml(DataBuffer& body, const char* type, Email2** placed,
   Email2* const related = findEnclosure(kRelated, &position);
   const auto takeText = [](Email2& enclosure, int index) {
     const Email2* const part = enclosure.getPart(index);
-    const bool isBody = part && (part->isMultipartSigned() || (part->hasType("text/plain") &&
-                                                               !part->isAttachmentLike() && !part->isNamedFile()));
-    return isBody ? enclosure.removePartAt(index) : Part();
+    if (!part) return Part();
+    const bool isText = part->hasType("text/plain") && !part->isAttachmentLike() && !part->isNamedFile();
+    const bool isSignedText = part->isMultipartSigned() && !part->getPartAroundText();  // and no files with it
+    return isText || isSignedText ? enclosure.removePartAt(index) : Part();
   };
   Part text = takeText(*related, 0);
   if (!text && !related->getFirstHtmlLeaf() && position.parent && position.parent->isMultipartMixed()) {
