@@ -479,7 +479,7 @@ export class Cache extends LoggingObject {
   GetEtag(key: string): string | null;
   /** When an item expires. */
   GetExpirationDt(key: string): QxDateTime | null;
-  /** When an item expires, as text. */
+  /** When an item expires, as text. The year 1899 stands for never. */
   GetExpirationStr(key: string): string | null;
   /** The path of the file for a key, whether there is one or not. */
   GetFilename(key: string): string | null;
@@ -3495,7 +3495,7 @@ export class Http extends ReportingObject {
   GetCookieXml(domain: string): string | null;
   /** The host in a URL. */
   GetDomain(url: string): string | null;
-  /** Fetches only the header. */
+  /** Fetches only the header, also that of a redirect. */
   GetHead(url: string): HttpResponse | null;
   /**
    * `GetHead` as a task, which only `Run` starts, not `await`. `LoadTaskResult(task)` of a new `HttpResponse` takes

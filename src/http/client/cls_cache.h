@@ -51,7 +51,7 @@ class ClsCache : public ClsBase {
   bool GetEtag(const XString& key, XString& out);
   /// When an item expires.
   ClsDateTime* GetExpirationDt(const XString& key);
-  /// When an item expires, as text.
+  /// When an item expires, as text. The year 1899 stands for never.
   bool GetExpirationStr(const XString& key, XString& out);
 
   /// Stores bytes that expire at a time.

@@ -304,7 +304,7 @@ class ClsHttp : public _clsHttp {
   /// Sends a request to a host. `domain` is a host name, not a URL.
   ClsHttpResponse* SynchronousRequest(const XString& domain, int32_t port, bool ssl, ClsHttpRequest* request,
                                       ProgressEvent* events);
-  /// Fetches only the header.
+  /// Fetches only the header, also that of a redirect.
   ClsHttpResponse* GetHead(const XString& url, ProgressEvent* events);
 
   // ---- Downloads ----

@@ -148,9 +148,7 @@ HttpClient::Next HttpClient::followRedirect(Job& job) {
   }
 
   // Where it goes.
-  // What follows "#" is for the client alone, and may be a token.
-  if (!job.url.loadUrl(target.view().substr(0, target.view().find('#')), m_log))
-    return fail("Redirect URL is invalid.");
+  if (!job.url.loadLocation(target.view(), m_log)) return fail("Redirect URL is invalid.");
   logMasked(m_log, "redirectUrl", job.url.m_url.view());
   if (m_signer && !m_signer->mayFollowTo(job.url)) return fail("The redirect leads to a host of somebody else.");
   ++job.redirects;

@@ -7,6 +7,11 @@ bool ClsUrl::ParseUrl(const XString& url) {
   return frame.done(m_parts.loadUrl(url.view(), frame.log));
 }
 
+bool ClsUrl::loadLocation(std::string_view url, LogBase& log) {
+  const CritSecExitor lock(this);
+  return m_parts.loadLocation(url, log);
+}
+
 void ClsUrl::show(const StringBuffer& part, XString& out) {
   CritSecExitor lock(this);
   out.setFromSbUtf8(part);

@@ -35,6 +35,7 @@ class ClsUrl : public ClsBase {
   /// What follows `#`.
   void get_Frag(XString& out) { show(m_parts.m_fragment, out); }
 
+  bool loadLocation(std::string_view url, LogBase& log);  // of a redirect
   bool toXString(XString& out) override;
 
  private:

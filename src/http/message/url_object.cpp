@@ -155,6 +155,13 @@ bool UrlObject::loadUrl(string_view url, LogBase& log) {
   return false;
 }
 
+bool UrlObject::loadLocation(string_view url, LogBase& log) {
+  const size_t end = std::min(url.find('#'), url.size());
+  const bool ok = loadUrl(url.substr(0, end), log);
+  m_fragment.setString(url.substr(std::min(end + 1, url.size())));
+  return ok;
+}
+
 void UrlObject::getPathWithQuery(StringBuffer& out) const {
   out.appendSb(m_path);
   if (m_hasQuery) out.append2("?", m_query.getString());

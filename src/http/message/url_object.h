@@ -30,6 +30,8 @@ class UrlObject {
   void clear();
   // False without a host: then the object holds what there is.
   bool loadUrl(std::string_view url, LogBase& log);
+  // The target of a redirect. There "#" begins the fragment whatever follows; m_url ends before it.
+  bool loadLocation(std::string_view url, LogBase& log);
   // Only takes a text apart: m_url and m_ssl are left empty.
   void crackUrl(std::string_view url);
   void getPathWithQuery(StringBuffer& out) const;  // appends

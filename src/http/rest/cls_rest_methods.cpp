@@ -350,7 +350,7 @@ ClsUrl* ClsRest::RedirectUrl() {
   base.append(asked);
   UrlObject::combineUrl(base.view(), location.view(), url);
   auto result = Ref<ClsUrl>::adopt(ClsUrl::createNew());
-  if (!result || !result->ParseUrl(XString(url.getString()))) {
+  if (!result || !result->loadLocation(url.view(), frame.log)) {
     logMasked(frame.log, "url", url.view());
     return fail("Failed to load URL object.");
   }

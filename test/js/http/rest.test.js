@@ -559,13 +559,13 @@ test('a Socket lends its connection', async (t) => {
 });
 
 test('where a redirect leads', async (t) => {
-  for (const [to, url] of [['/next?a=1', 'http://127.0.0.1:PORT/next'], ['next', 'http://127.0.0.1:PORT/next'], ['//cdn/x', 'http://cdn/x'], ['https://h:8443/y', 'https://h:8443/y']]) {
+  for (const [to, url] of [['/next?a=1#token=x&b', 'http://127.0.0.1:PORT/next?a=1#token=x&b'], ['next', 'http://127.0.0.1:PORT/next'], ['//cdn/x', 'http://cdn/x'], ['https://h:8443/y', 'https://h:8443/y']]) {
     const peer = await playServer(t, [/\r\n\r\n/, `HTTP/1.1 302 Found\r\nContent-Length: 0\r\nLocation: ${to}\r\n\r\n`]);
     const rest = connect(peer.port);
     must(rest, 'FullRequestNoBody', 'GET', '/');
     const target = must(rest, 'RedirectUrl');
-    const { protocol, hostname, pathname } = new URL(url.replace('PORT', peer.port));
-    assert.deepStrictEqual([target.Ssl, target.Host, target.Path], [protocol === 'https:', hostname, pathname]);
+    const { protocol, hostname, pathname, search, hash } = new URL(url.replace('PORT', peer.port));
+    assert.deepStrictEqual([target.Ssl, target.Host, target.PathWithQueryParams, target.Frag], [protocol === 'https:', hostname, pathname + search, hash.slice(1)]);
     assert.strictEqual(must(rest, 'ResponseHdrByName', 'location'), to);
     assert.deepStrictEqual([rest.NumResponseHeaders, rest.ResponseHdrName(1), rest.ResponseHdrValue(1)], [2, 'Location', to]);
   }
