@@ -26,11 +26,9 @@ static_assert(LastPlaces::kMaxTables <= kChoiceMask);
 
 bool ShortMatcher::suits(uint32_t position, uint32_t stop, int level, const TokenRun& run) const {
   constexpr uint32_t kWorthwhile = 8192;  // to enter what came before
-  constexpr uint32_t kFlat = 12;          // the few bytes that differ cost far more than the average
   const uint32_t price = run.forecast.literalPrice;
   constexpr uint32_t kManyMatches = 16;  // for each long one
-  return (Matcher::onlyLongMatchesPay(price) ? level <= 4 || price <= kFlat
-                                             : run.forecast.matchesPerLong >= kManyMatches) &&
+  return (Matcher::onlyLongMatchesPay(price) ? level == 3 : run.forecast.matchesPerLong >= kManyMatches) &&
          (m_places.isUpTo(position) || stop - position >= kWorthwhile);
 }
 
