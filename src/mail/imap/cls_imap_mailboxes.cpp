@@ -292,13 +292,18 @@ bool ClsImap::runOnMailbox(const char* method, const XString& mailbox, ProgressE
   ImapFrame frame(*this, method, events, Needs::Login);
   frame.log.LogDataX("mailbox", mailbox);
   if (!frame.begun()) return frame.done(false);
-  const std::string encoded = encodeMailboxName(mailbox.view());
-  frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
-  ImapResultSet answer;
-  const bool answered = (m_engine.*command)(encoded, answer, frame.sp, frame.log);
-  const Reply reply = replyTo(answered, answer, tag, frame.log);
-  if (reply == Reply::Refused) frame.log.LogError(error);
-  return frame.done(reply == Reply::Done);
+  const auto run = [&](const MailboxNames& names) {
+    const std::string encoded = encodeMailboxName(names[0]);
+    frame.log.LogData("utf7EncodedMailboxName", encoded.c_str());
+    ImapResultSet answer;
+    const bool answered = (m_engine.*command)(encoded, answer, frame.sp, frame.log);
+    const Reply reply = replyTo(answered, answer, tag, frame.log);
+    if (reply == Reply::Refused) frame.log.LogError(error);
+    return reply;
+  };
+  const MailboxNames names{std::string(mailbox.view())};
+  const bool isNew = command == &_qxImap::createMailbox;  // and must not get another name
+  return frame.done(isNew ? run(names) == Reply::Done : runWithSeparator(names, run, frame.sp, frame.log));
 }
 
 bool ClsImap::CreateMailbox(const XString& mailbox, ProgressEvent* events) {
@@ -382,12 +387,16 @@ bool ClsImap::GetMailboxStatus(const XString& mailbox, XString& out, ProgressEve
   if (!frame.begun()) return frame.done(false);
   LogBase& log = frame.log;
   log.LogDataX("mailboxPath", mailbox);
-  const std::string encoded = encodeMailboxName(mailbox.view());
-  log.LogData("utf7EncodedMailboxPath", encoded.c_str());
   ImapResultSet answer;
-  bool received = false;
-  m_engine.getMailboxStatus(encoded, answer, received, frame.sp, log);
-  if (replyTo(received, answer, "imapStatusResponse", log) != Reply::Done) return frame.done(false);
+  const auto run = [&](const MailboxNames& names) {
+    const std::string encoded = encodeMailboxName(names[0]);
+    log.LogData("utf7EncodedMailboxPath", encoded.c_str());
+    answer.getArray().deleteAll();
+    bool received = false;
+    m_engine.getMailboxStatus(encoded, answer, received, frame.sp, log);
+    return replyTo(received, answer, "imapStatusResponse", log);
+  };
+  if (!runWithSeparator({std::string(mailbox.view())}, run, frame.sp, log)) return frame.done(false);
 
   std::string xml = "<status";
   ImapCursor line;

@@ -52,6 +52,8 @@ for (const [layout, separator] of [['sdbox', '/'], ['maildir', '.']]) {
     const email = must(imap, 'FetchSingle', 1, false);
     must(imap, 'SelectMailbox', `Archive${separator}2019`);
     must(imap, 'SetMailFlag', email, 'Flagged', 1);
+    assert.match(must(imap, 'GetMailboxStatus', otherwise), /messages="1"/);
+    for (const method of ['Subscribe', 'Unsubscribe']) must(imap, method, otherwise);
     must(imap, 'RenameMailbox', otherwise, 'Old');
     assert.strictEqual(imap.SelectMailbox('nowhere'), false);
     assert.strictEqual(imap.SelectedMailbox, '');
