@@ -97,7 +97,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream* out, Progres
   frame.log.LogDataX("remotePath", remotePath);
   std::string path;
   if (!frame.begun() || !checkObjectArg(out, frame.log)) return frame.done(false);
-  out->beginEngineOutput(events && events->isAsyncReceiver());
+  out->beginEngineOutput(events && events->isAsyncReceiver(), m_ftp.m_nextStart != 0);
   bool ok = frame.toServer(m_ftp, remotePath, path);
   if (ok) {
     OutputStream sink(*out);

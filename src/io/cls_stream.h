@@ -166,8 +166,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile
 
   // An engine that only produces writes through an OutputStream between these two. Without a sink the bytes wait in the
-  // source; flowControl says whether anybody can read them meanwhile.
-  void beginEngineOutput(bool flowControl);
+  // source; flowControl says whether anybody can read them meanwhile. What goes on continues a part that was left.
+  void beginEngineOutput(bool flowControl, bool goesOn = false);
   // Closes a SinkFile, to which whoever writes next appends. False: the engine has failed, or the file.
   bool endEngineOutput(bool ok, LogBase& log);
   void closeAfterEngine();  // as WriteClose does, until the next engine begins

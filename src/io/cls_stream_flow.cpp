@@ -289,13 +289,14 @@ void ClsStream::prepareStreamBufs() {
   if (m_sinkPath.isEmpty()) ensureOwnSinkBuf();
 }
 
-void ClsStream::beginEngineOutput(bool flowControl) {
+void ClsStream::beginEngineOutput(bool flowControl, bool goesOn) {
   CritSecExitor lock(this);
   m_engineOutput = true;
   if (std::exchange(m_closedByEngine, false)) m_writeClosed = m_sinkClosed = false;
   if (m_sink) m_sink->goOn();
   if (hasSinkConfigured()) return;
-  if (m_source && m_source->isEmptied()) dropSource();  // what an engine wrote before
+  // What an engine wrote before, or began to write.
+  if (m_source && (m_source->isEmptied() || (!goesOn && m_source->isBroken()))) dropSource();
   if (m_source) m_source->goOn();
   ensureSourceBuf()->setFlowControl(flowControl);
 }

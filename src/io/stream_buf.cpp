@@ -103,6 +103,11 @@ void _qxStreamBuf::goOn() {
   if (std::exchange(m_isBroken, false)) m_closed = m_failureIsNews = false;
 }
 
+bool _qxStreamBuf::isBroken() {
+  const Lock lock(m_lock);
+  return m_isBroken;
+}
+
 bool _qxStreamBuf::isEmptied() {
   Lock lock(m_lock);
   return m_closed && unread() == 0;

@@ -25,6 +25,7 @@ class _qxStreamBuf {
   Outcome read(DataBuffer& out, uint32_t maxBytes, MaxWait maxWait, const AbortCheck& aborted);
   bool hasUnreadData();
   void goOn();       // after a failure: the writer resumes
+  bool isBroken();   // the writer has failed, and none has gone on
   bool isEmptied();  // closed, and all was read
   bool isAtEnd();    // the same, and the reader knows it if the writer has failed
 

@@ -158,8 +158,11 @@ test('a stream serves again after a failure', () => {
   assert.strictEqual(damaged.UnzipToStream(result), false);
   while (!result.EndOfStream) result.ReadBytes();
   assert.strictEqual(result.LastMethodSuccess, false, 'not whole');
-  must(damaged.NextEntry(), 'UnzipToStream', result);
-  assert.strictEqual(`${readAll(result)}`, 'content');
+  for (const isRead of [true, false]) { // what came of the damaged one
+    if (!isRead) assert.strictEqual(damaged.UnzipToStream(result), false);
+    must(damaged.NextEntry(), 'UnzipToStream', result);
+    assert.strictEqual(`${readAll(result)}`, 'content');
+  }
 });
 
 test('every kind of write reaches a linked stream', () => {
