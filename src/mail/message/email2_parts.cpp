@@ -348,9 +348,9 @@ std::vector<Email2*> Email2::getRelatedItems() const {
 }
 
 void Email2::dropRelatedItems() {
-  Email2* const related = findEnclosure(kRelated);
-  if (!related) return;
-  related->m_parts.change().resize(size_t(related->firstRelatedIndex()));
+  const std::vector<Email2*> list = getRelatedItems();
+  const std::unordered_set<const Email2*> dropped(list.begin(), list.end());
+  dropWhere([&](const Email2& part) { return dropped.contains(&part); });
 }
 
 // ---- Parts by type ----

@@ -347,6 +347,13 @@ test('attachments and related items', () => {
   assert.strictEqual(email.DropSingleAttachment(9), false);
   email.DropAttachments();
   assert.deepStrictEqual([email.NumAttachments, email.NumRelatedItems], [0, 5]);
+  email.DropRelatedItems();
+  assert.deepStrictEqual([email.NumRelatedItems, email.HasHtmlBody()], [0, true]);
+  const text = newEmail();
+  must(text, 'AddRelatedData', 'a.png', picture);
+  must(text, 'AddPlainTextAlternativeBody', 'a');
+  text.DropRelatedItems();
+  assert.strictEqual(text.GetMime().match(/^Content-Type: text\/plain/gm).length, 1, 'no empty text where the pictures were');
 });
 
 test('an e-mail that is nothing but a file', () => {
