@@ -249,6 +249,7 @@ bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
   if (!frame.openFor({&uidl, 1})) return frame.done(false);
   if (m_pop3.hasNoUidls()) return frame.done(refuse("Failed to get message number by UIDL", frame.log));
   const int32_t number = m_pop3.lookupUidl(uidl);
+  if (number < 0 && frame.mayLackNewMail()) return frame.done(false);
   if (number < 0) {
     frame.log.LogInfo("Nothing to delete, that UIDL is not in the mailbox.");
     return frame.done(true);
@@ -266,22 +267,30 @@ bool ClsMailMan::Pop3Frame::isFromHere(ClsEmail& email) {
   return refuse("The e-mail is from another mailbox than that of the settings.", log);
 }
 
+// While messages are marked, the session can't begin anew.
+bool ClsMailMan::Pop3Frame::mayLackNewMail() {
+  return pop3.hasDeletions() &&
+         !refuse("This session may have begun before the e-mail came. Call Pop3EndSession first.", log);
+}
+
 bool ClsMailMan::Pop3Frame::deleteAll(const std::vector<std::string>& uidls) {
   if (!openFor(uidls)) return false;
   expect(kCommand * (int64_t(uidls.size()) + 2));
   if (!pop3.ensureUidls(sp, log) || pop3.hasNoUidls()) return refuse("Failed to get UIDLs", log);
   std::vector<int32_t> numbers;
+  bool knowsAll = true;
   for (const std::string& uidl : uidls) {
     const int32_t number = pop3.lookupUidl(uidl);
     if (number < 1) {
       log.LogData("uidlNotOnServer", uidl.c_str());
+      knowsAll = knowsAll && !mayLackNewMail();
     } else if (!pop3.isMarked(number)) {
       numbers.push_back(number);
     }
   }
   std::ranges::sort(numbers);
   numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-  return pop3.markForDelete(numbers, sp, log) && endDeleting();
+  return pop3.markForDelete(numbers, sp, log) && endDeleting() && knowsAll;
 }
 
 bool ClsMailMan::DeleteMultiple(ClsStringArray* uidls, ProgressEvent* events) {

@@ -47,6 +47,7 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
   // ---- for several methods each, in cls_mail_man_pop3{,_fetch}.cpp. What fails has its reason in the log ----
   bool deleteAll(const std::vector<std::string>& uidls);
+  bool mayLackNewMail();  // and the log says what to do
   bool isFromHere(ClsEmail& email);  // else the account of the settings has no message with its UIDL, or another one
 
   bool openFor(std::span<const std::string> uidls);  // a session that lists these messages, as far as they are there

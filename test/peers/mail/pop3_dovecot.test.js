@@ -109,11 +109,14 @@ test('mail that came after the session began is found by its id, and deleted', {
   };
   const old = await open([mailOf(0)]);
   const mail = await started;
+  const other = Object.assign(new MailMan(), { MailHost: 'localhost', MailPort: mail.popPort, PopUsername: 'joe', PopPassword: 'Secret1' });
+  const mailAfterNewOne = () => {
+    mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', mail.dir('new.eml', mailOf('new')) || mail.dir('new.eml'));
+    return must(other, 'CopyMail');
+  };
   for (const [name, use] of Object.entries(uses)) {
     must(old, 'GetUidls');
-    mail.doveadm('save', '-u', 'joe', '-m', 'INBOX', mail.dir('new.eml', mailOf('new')) || mail.dir('new.eml'));
-    const other = Object.assign(new MailMan(), { MailHost: 'localhost', MailPort: mail.popPort, PopUsername: 'joe', PopPassword: 'Secret1' });
-    const all = must(other, 'CopyMail');
+    const all = mailAfterNewOne();
     assert.ok(use(old, all.GetEmail(all.MessageCount - 1)), `${name}\n${old.LastErrorText}`);
     must(other, 'Pop3EndSession');
     assert.strictEqual(must(other, 'CheckMail'), all.MessageCount - /Delete/.test(name), name);
@@ -124,6 +127,15 @@ test('mail that came after the session began is found by its id, and deleted', {
   const session = old.Pop3SessionId;
   for (const uidl of ['gone', 'lost', 'none']) assert.strictEqual(old.FetchEmail(uidl), null);
   assert.strictEqual(old.Pop3SessionId, session + 1, 'not one for each of them');
+
+  // What is marked keeps the session.
+  old.ImmediateDelete = false;
+  must(old, 'DeleteByMsgnum', 1);
+  const all = mailAfterNewOne(), newest = all.GetEmail(all.MessageCount - 1);
+  assert.deepStrictEqual([old.DeleteEmail(newest), old.DeleteMultiple(listOf(newest.Uidl))], [false, false]);
+  assert.match(old.LastErrorText, /Call Pop3EndSession first/);
+  must(old, 'Pop3EndSession');
+  must(old, 'DeleteEmail', newest);
   must(old, 'Pop3EndSession');
 });
 
