@@ -65,7 +65,7 @@ std::string bits(std::string_view text) {
 
 TEST(Deflate, RoundTripsAtEveryLevelWithTheSameBytesOnEveryProcessor) {
   const std::string noise = samples::mixed(70000, 256, 0), text = samples::mixed(400000, 20, 30);
-  const std::string records = samples::Maker(100000).records();
+  const std::string records = samples::Maker(100000).records(), pixels = samples::mixed(50000, 2, 90);
   const std::string cases[] = {"",
                                "a",
                                "abcabcabc",
@@ -75,6 +75,7 @@ TEST(Deflate, RoundTripsAtEveryLevelWithTheSameBytesOnEveryProcessor) {
                                text,
                                text + noise + samples::mixed(300000, 256, 5) + text,
                                records + std::string(700000, 0) + records,
+                               pixels + text + pixels + pixels + noise + pixels,
                                std::string(400000, 0) + samples::mixed(500000, 256, 0) + noise + records};
   for (const std::string& data : cases) {
     for (int level = 0; level <= 9; level++) {
@@ -124,6 +125,10 @@ std::vector<std::pair<const char*, std::string>> numbersAndPixels() {
           {"short integers", table([](uint32_t i) { return uint16_t(i * 3); })},
           {"whole doubles", table([](uint32_t i) { return double(i); })},
           {"rounded doubles", table([](uint32_t i) { return std::round(1000 * std::sin(i / 50.)) / 1000; })},
+          {"sixteen values", samples::mixed(kSize, 16, 0)},
+          {"two colours",
+           table([](uint32_t i) { return uint8_t(int(std::hypot(i % 632 - 316., i / 632 - 240.)) / 10 % 2); })},
+          {"dots", table([random = std::mt19937(4)](uint32_t) mutable { return uint8_t(random() % 50 ? 0 : 255); })},
           {"rings", table([](uint32_t i) {
              const uint32_t point = i / 4, distance = uint32_t(std::hypot(point % 300 - 150., point / 300 - 120.));
              return uint8_t(i % 4 == 3 ? 255 : distance * (1 + i % 4) / 2);
@@ -148,7 +153,7 @@ TEST(Deflate, AHigherLevelIsNeverLargerNorMuchLargerThanThatOfZlib) {
       lower = packed.size();
     }
   };
-  for (const auto& [name, make] : samples::kKinds) check(name, (samples::Maker(150000).*make)(), 1000);
+  for (const auto& [name, make] : samples::kKinds) check(name, (samples::Maker(150000).*make)(), 500);
   for (const auto& [name, data] : numbersAndPixels()) check(name, data, 200);
   dlclose(zlib);
 }

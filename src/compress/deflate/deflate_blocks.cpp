@@ -295,7 +295,7 @@ uint32_t priceInWholeBits(const SymbolCounts& counts, uint32_t numLiterals) {
 
 // The price leaves out what it costs to say that a literal comes, which rises as matches are taken and would so feed
 // on itself.
-TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) {
+TokenRun::Forecast forecastFrom(const SymbolCounts& counts, float cost, uint32_t numTokens, size_t numBytes) {
   constexpr uint32_t kTokensPerMatchInNoise = 128, kTellingLiterals = 32, kPriceOfThreeValues = 13;
   constexpr uint32_t kFirstLong = symbolOfLength(17);
   const uint32_t numLiterals = std::accumulate(counts.begin(), counts.begin() + kEndOfBlock, 0u);
@@ -305,7 +305,9 @@ TokenRun::Forecast forecastFrom(const SymbolCounts& counts, uint32_t numTokens) 
   if (price <= kPriceOfThreeValues) price = priceInWholeBits(counts, numLiterals);
   const uint32_t numMatches = numTokens - numLiterals;
   const uint32_t numLong = std::accumulate(&counts[kFirstLong], &counts[kLastLength] + 1, 0u);
-  return {price, numMatches * kTokensPerMatchInNoise < numTokens, numMatches / std::max(numLong, 1u), &counts};
+  const auto numBits = size_t(cost) + codedBits(counts, {});
+  return {price, numMatches * kTokensPerMatchInNoise < numTokens, numMatches / std::max(numLong, 1u),
+          uint32_t(8 * numBits / numBytes), &counts};
 }
 
 size_t storedBytes(size_t n) { return n + kStoredHeaderBytes * (n / kMaxStored + 1); }
@@ -341,7 +343,7 @@ float costOfNewBlock(const SymbolCounts& counts) {
 
 void BlockWriter::begin() {
   m_pending = {};
-  m_forecast = {kHighestPrice, false, 0, nullptr};
+  m_forecast = {kHighestPrice, false, 0, 0, nullptr};
   m_numTokens = m_numBytes = 0;
 }
 
@@ -365,7 +367,7 @@ bool BlockWriter::addTokens(const TokenRun& run, size_t numBytes, Input input, D
   float cost = estimatedCost(counts);
   if (numTokens >= kTellingRun) {
     m_lastCounts = counts;
-    m_forecast = forecastFrom(m_lastCounts, numTokens);
+    m_forecast = forecastFrom(m_lastCounts, cost, numTokens, numBytes);
   }
   if (m_numTokens) {
     SymbolCounts joined;

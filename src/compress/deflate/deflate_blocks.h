@@ -41,6 +41,7 @@ struct TokenRun {
     uint32_t literalPrice;       // in eighths of a bit
     bool isNoise;                // hardly anything repeats
     uint32_t matchesPerLong;     // how many there are for each of more than 16 bytes
+    uint32_t bytePrice;          // all in all, in eighths of a bit
     const SymbolCounts* counts;  // null if there was none
   };
 

@@ -28,12 +28,14 @@ constexpr Effort kEfforts[] = {{},
 // What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
-// Bytes of few values look like each other everywhere, so more of these places are worth a look.
+// Bytes of few values look like each other everywhere, so more of these places are worth a look. Levels 8 and 9 have a
+// tree for them.
 constexpr uint32_t kPriceOfFewValues = 4 * 8, kMoreCandidates = 3;
 constexpr uint32_t kTakenWhole[] = {130, 258};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
 constexpr uint32_t kManyHashedBytes = Candidates::kFirstLong;
+static_assert(MatchTree::kMinLength == Candidates::kFirstLong);
 constexpr int kFirstPricedLevel = 8;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kManyHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
@@ -50,6 +52,7 @@ void Matcher::begin(int level) {
   m_hashedBytes = level < kFirstPricedLevel ? kHashedBytes : kManyHashedBytes;
   m_shortMatches = m_hasFewValues = false;
   m_places.begin();
+  m_tree.begin();
   if (m_origin < kLastOrigin) return;
   std::ranges::fill(m_heads, 0);
   std::ranges::fill(m_shortHeads, 0);
@@ -60,6 +63,7 @@ void Matcher::bytesMovedDown(uint32_t distance) {
   m_origin += distance;
   m_linked -= std::min(m_linked, distance);
   m_places.bytesMovedDown(distance);
+  m_tree.bytesMovedDown(distance);
 }
 
 void Matcher::skipTo(uint32_t position) { m_linked = std::max(m_linked, position - std::min(position, kWindowSize)); }
@@ -263,21 +267,30 @@ class Parser {
     const uint32_t hashable = stop == m_end ? m_end : m_end - kManyHashedBytes;
     const uint32_t start = position;
     uint32_t shortUntil = 0;
+    const bool inTree = m_matcher.m_hasFewValues;
+    MatchTree& tree = m_matcher.m_tree;
+    if (inTree) tree.enterWindow(m_data, position, m_end);
     Candidates::Match *next = found.matches, *const full = next + Candidates::kMaxMatches;
     for (uint32_t skipped = 0; skipped || (position < stop && next < full); position++) {
       const uint32_t i = position - start;
       found.first[i] = uint32_t(next - found.matches);
       if (i == shortUntil) shortUntil = findShort(position, hashable, i, found);
+      Candidates::Match* const first = next;
+      if (inTree)
+        tree.enter(m_data, position, m_end, [&](uint32_t length, uint32_t distance) {
+          if (!skipped) *next++ = {uint16_t(length), uint16_t(distance - 1)};
+        });
       if (skipped) {
         skipped--;
         continue;
       }
-      const uint32_t& linked = m_matcher.m_linked;
-      if (linked < hashable && linked <= position + kLinksAhead)
-        m_matcher.link(m_data, std::min(hashable, position + kStretch), kManyHashedBytes);
-      if ((found.longestShort[i] < int16_t(Candidates::kFirstLong - 1)) & !repeatsManyBytes(position)) continue;
-      Candidates::Match* const first = next;
-      next = findLong(position, first);
+      if (!inTree) {
+        const uint32_t& linked = m_matcher.m_linked;
+        if (linked < hashable && linked <= position + kLinksAhead)
+          m_matcher.link(m_data, std::min(hashable, position + kStretch), kManyHashedBytes);
+        if ((found.longestShort[i] < int16_t(Candidates::kFirstLong - 1)) & !repeatsManyBytes(position)) continue;
+        next = findLong(position, first);
+      }
       if (next != first && next[-1].length >= takenWhole) skipped = next[-1].length - 1u;
     }
     found.count = position - start;
@@ -359,9 +372,8 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
                       Candidates& found) {
-  Effort effort = kEfforts[level];
-  if (priceOfBytes(data + position, stop - position) <= kPriceOfFewValues) effort.depth *= kMoreCandidates;
-  const Parser parser(*this, data, end, effort);
+  m_hasFewValues = priceOfBytes(data + position, stop - position) <= kPriceOfFewValues;
+  const Parser parser(*this, data, end, kEfforts[level]);
   cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
                               : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
 }

@@ -8,6 +8,7 @@
 
 #include "compress/deflate/deflate_blocks.h"
 #include "compress/deflate/deflate_last_places.h"
+#include "compress/deflate/deflate_match_tree.h"
 
 namespace tolvane::deflate {
 
@@ -68,6 +69,7 @@ class Matcher {
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
   uint16_t m_links[kRingSize], m_shortLinks[kRingSize];
   LastPlaces m_places;  // for levels 8 and 9, whose chains are of many bytes
+  MatchTree m_tree;     // for few values there
 };
 
 }  // namespace tolvane::deflate

@@ -28,10 +28,10 @@ void QuickMatcher::Table::hash(uint32_t numBytes) {
 
 void QuickMatcher::begin(int level) {
   m_alwaysLooksTwice = level == 2;
+  m_takesShort = true;
   m_bytesPerToken = 1;
   std::ranges::fill(m_table.positions, 0);
   std::ranges::fill(m_longTable.positions, 0);
-  m_longTable.hash(7);
 }
 
 void QuickMatcher::hashPlain(const uint8_t* bytes, uint32_t n, const Table& table) {
@@ -219,8 +219,13 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
 [[gnu::always_inline]] inline uint32_t QuickMatcher::parsePlain(const uint8_t* data, uint32_t position, uint32_t stop,
                                                                 uint32_t end, TokenRun& run) {
   constexpr uint32_t kSampled = 8192, kLongOnAverage = 8, kVeryLong = 64;
-  const bool text = isText(data + position, std::min(stop - position, kSampled));
-  m_table.hash(text ? 5 : 3);
+  const uint32_t numSampled = std::min(stop - position, kSampled);
+  const bool text = isText(data + position, numSampled);
+  // Short matches may cost more than their bytes do. Without them the price tells less, so they come back late.
+  const uint32_t price = priceOfBytes(data + position, numSampled);
+  m_takesShort = run.forecast.bytePrice < (m_takesShort ? price + price / 6 : price);
+  m_table.hash(text || !m_takesShort ? 5 : 3);
+  m_longTable.hash(text ? 12 : 7);
   if (const uint8_t* const noise = run.noiseBefore(data + position)) {
     const auto lastAt = [&](uint32_t p) { return uint32_t{uint16_t(p - m_table.last(data + p))}; };
     const auto enter = [&](uint32_t p) { m_table.last(data + p) = uint16_t(p); };

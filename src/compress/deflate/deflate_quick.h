@@ -57,6 +57,7 @@ class QuickMatcher {
   Match matchAt(const uint8_t* bytes, uint32_t i, uint32_t available) const;
 
   bool m_alwaysLooksTwice, m_looksTwice;  // the fastest level does so where the nearest match is seldom the longest
+  bool m_takesShort;                      // matches of three and four bytes, too
   uint32_t m_bytesPerToken;               // in the last stretch
   Table m_table, m_longTable;
   uint16_t m_hashes[kRoom];
