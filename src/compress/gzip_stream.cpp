@@ -34,6 +34,7 @@ constexpr uint8_t kCompressSignature = 0x9D;  // in the place of gzip's second b
 void GzipDecoder::begin(Options options) {
   m_options = options;
   m_header.reset();
+  m_inDoubt = false;
   enter(options.search ? Stage::Search : Stage::Header);
 }
 
@@ -48,6 +49,7 @@ size_t GzipDecoder::search(Bytes bytes, LogBase& log) {
     const uint8_t byte = bytes[used++], previous = std::exchange(m_previous, byte);
     m_stageBytes++;
     if (previous == kGzipSignature[0] && byte == kGzipSignature[1]) {
+      m_inDoubt = m_header && (m_inDoubt || m_stageBytes > sizeof kGzipSignature);
       enter(Stage::Header);
       m_parser.feed(kGzipSignature, sizeof kGzipSignature);
     } else if (previous == kGzipSignature[0] && byte == kCompressSignature && m_options.search) {
@@ -64,9 +66,10 @@ size_t GzipDecoder::search(Bytes bytes, LogBase& log) {
 size_t GzipDecoder::readHeader(Bytes bytes, LogBase& log) {
   const size_t used = m_parser.feed(bytes.data(), bytes.size());
   if (m_parser.field() == GzipHeaderParser::kNoHeader) {
-    if (!m_header) m_parser.logFailure(kCutGzipHeader, log);
-    enter(m_header ? Stage::Search : Stage::Failed);  // behind a member, any bytes may look like a signature
+    if (!m_inDoubt) m_parser.logFailure(kCutGzipHeader, log);
+    enter(m_inDoubt ? Stage::Search : Stage::Failed);
   } else if (m_parser.field() == GzipHeaderParser::kDone) {
+    m_inDoubt = false;
     const bool isFirst = !m_header;  // a file can have millions of members, which must not fill the log
     m_header = std::move(m_parser.header);
     if (isFirst || log.m_verboseLogging) {

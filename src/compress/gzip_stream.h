@@ -56,6 +56,7 @@ class GzipDecoder {
   uint64_t m_stageBytes = 0;
   size_t m_unread = 0;
   uint8_t m_previous = 0;
+  bool m_inDoubt = false;  // whether a member has begun: among other bytes behind one, some may look like a signature
   uint8_t m_trailer[kGzipTrailerSize];
   GzipHeaderParser m_parser;
   std::optional<GzipHeader> m_header;

@@ -108,7 +108,8 @@ TEST(Bzip2, SaysWhatIsWrongWithAStream) {
   const std::pair<std::string, const char*> cases[] = {
       {good + good, "abcabc"},
       {good + "junk", "abc"},
-      {good + "BZh9 is no stream", "abc"},
+      {good + "BZh0 is no stream", "abc"},
+      {good + "BZh9 is a damaged one", "abc<-15>"},
       {good + "BZh91AY", "abc<cut>"},
       {good.substr(0, 20), "<cut>"},
       {good.substr(0, good.size() - 1), "abc<cut>"},

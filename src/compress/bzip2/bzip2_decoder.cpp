@@ -87,18 +87,19 @@ Bzip2Decoder::Status Bzip2Decoder::enter(Stage stage) {
 }
 
 // Behind a whole stream, bytes that begin no further one are no fault.
-Bzip2Decoder::Status Bzip2Decoder::refuseHeader(int32_t code) {
+Bzip2Decoder::Status Bzip2Decoder::refuseSignature(int32_t code) {
   return m_inDoubt ? enter(Stage::Finished) : Status(code);
 }
 
 Bzip2Decoder::Status Bzip2Decoder::readSignature() {
   for (; m_index < 3; m_index++) {
     if (!m_in.has(8)) return kNeedsInput;
-    if (m_in.take(8) != uint8_t("BZh"[m_index])) return refuseHeader(kBadSignature - int32_t(m_index));
+    if (m_in.take(8) != uint8_t("BZh"[m_index])) return refuseSignature(kBadSignature - int32_t(m_index));
   }
   if (!m_in.has(8)) return kNeedsInput;
   const uint32_t digit = m_in.take(8) - '0';
-  if (digit < 1 || digit > 9) return refuseHeader(kBadBlockSize);
+  if (digit < 1 || digit > 9) return refuseSignature(kBadBlockSize);
+  m_inDoubt = false;
   m_blockMax = digit * kBlockUnit;
   if (m_blockRoom < m_blockMax) {
     m_block.reset(new uint8_t[m_blockMax + kSpareBytes]);
@@ -114,12 +115,11 @@ Bzip2Decoder::Status Bzip2Decoder::readMagic() {
   const uint64_t difference = m_in.peek(48) ^ (isEnd ? kEndMagic : kBlockMagic);
   const uint32_t equalBytes = difference ? (__builtin_clzll(difference) - 16) / 8 : 6;
   if (equalBytes < std::min(m_in.count / 8, 6u)) {
-    return refuseHeader(isEnd ? kBadEndMagic + 1 - int32_t(equalBytes)
-                              : kBadBlockMagic - int32_t(equalBytes) - (equalBytes > 3));
+    return Status(isEnd ? kBadEndMagic + 1 - int32_t(equalBytes)
+                        : kBadBlockMagic - int32_t(equalBytes) - (equalBytes > 3));
   }
   if (m_in.count < 48) return kNeedsInput;
   m_in.drop(48);
-  m_inDoubt = false;
   return enter(isEnd ? Stage::StreamCrc : Stage::BlockCrc);
 }
 

@@ -93,7 +93,7 @@ class Bzip2Decoder {
     Finished
   };
   Status enter(Stage stage);
-  Status refuseHeader(int32_t code);
+  Status refuseSignature(int32_t code);
   Status step(std::span<uint8_t>& room);
   Status readSignature();
   Status readMagic();
