@@ -32,7 +32,7 @@ static const char* whyNotWhole(const TarHeader& entry) {
 static std::string relativePath(std::string path, bool discardPaths, bool noAbsolutePaths) {
   path = discardPaths ? std::string(finalPart(path)) : withSlashes(std::move(path));
   if (!noAbsolutePaths) return path;
-  const bool hasDrive = path.size() > 1 && path[1] == ':' && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
+  const bool hasDrive = path.find(":/") == 1 && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
   return path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
 }
 

@@ -39,7 +39,9 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [three, { MustMatch: 'readme.txt' }, { 'readme.txt': '1', 'd/README.TXT': '2' }, 2],
     [three, { MustMatch: '*.txt', UntarCaseSensitive: true }, { 'readme.txt': '1' }, 1],
     [three, { MustNotMatch: 'thumbs.db', UntarDiscardPaths: true }, { 'readme.txt': '1', 'README.TXT': '2' }, 2],
+    [three, { MustMatch: 'd\\*' }, { 'd/README.TXT': '2', 'd/Thumbs.db': '3' }, 2],
     [three, { SuppressOutput: true }, {}, 3],
+    [[entry('A:take', 'a'), entry('B:take', 'b')], {}, { 'A:take': 'a', 'B:take': 'b' }, 2], // no drives
     [hostile, {}, { abs: '!', 'w/y': '!' }, 2],
     [hostile, { NoAbsolutePaths: false }, { abs: '!', 'w/y': '!' }, 2],
     [hostile, { UntarDiscardPaths: true }, { x: '!', x_2: '!', x_3: '!', x_4: '!', abs: '!', y: '!' }, 6],
