@@ -117,20 +117,15 @@ bool ZipArchive::readDirectory(LogBase& log) {
     log.LogDataInt64("filePos", offset + at);
     return false;
   };
-  // Writers without ZIP64 let the count run over. Whoever believed it would lose entries at the next write.
-  const auto countRanOver = [&] {
-    constexpr uint64_t kOverflow = kMax16 + 1;
-    if (m_end.zip64 || size - at < kOverflow * kCentralSize || !hasSignature(bytes + at, kCentralSignature))
-      return false;
-    m_end.count += kOverflow;
-    return true;
-  };
-  for (; count() < m_end.count || countRanOver(); at += centralLength(bytes + at)) {
-    if (size - at < kCentralSize || !hasSignature(bytes + at, kCentralSignature))
-      return stop("Did not find central file header signature.");
+  // Writers without ZIP64 let the count run over, and it can be damaged. Whoever believed it would lose entries at the
+  // next write.
+  const auto hasRecord = [&] { return size - at >= kCentralSize && hasSignature(bytes + at, kCentralSignature); };
+  for (; count() < m_end.count || hasRecord(); at += centralLength(bytes + at)) {
+    if (!hasRecord()) return stop("Did not find central file header signature.");
     if (size - at < centralLength(bytes + at)) return stop("Failed to access Nth central directory header.");
     m_records.push_back(at);
   }
+  m_end.count = count();
   m_directory.addToSize(at);
   return true;
 }

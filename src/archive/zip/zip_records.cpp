@@ -186,8 +186,10 @@ Protection Header::protection() const {
   return {hasZipCrypto() ? kZipTraditional : kZipPlain};
 }
 
+// Programs leave out the mark, or the slash, or mark a file by mistake.
 bool Header::isDirectory() const {
-  return (externalAttributes & kAttributeDirectory) || (size == 0 && name.ends_with('/'));
+  const bool isMarked = externalAttributes & kAttributeDirectory;
+  return isMarked + name.ends_with('/') + (size == 0) >= 2;
 }
 
 // Unix programs write names as they lie on the disk, whatever code page those from Windows have.

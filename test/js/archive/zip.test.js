@@ -227,6 +227,10 @@ test('entries that lie about their size, their CRC or their place fail, and leav
   const grown = Buffer.from(good); // while it was written: the directory has the old size
   grown.writeUInt32LE(2e6, first + 24);
   assert.strictEqual(must(opened(must(opened(grown), 'WriteToMemory')).FirstEntry(), 'Inflate').length, 2 << 20);
+  const odd = Buffer.from(good).fill(0, good.length - 14, good.length - 10); // it counts no entries
+  odd[second + 38] |= 0x10; // and marks a file as a folder
+  assert.strictEqual(textOf(opened(odd), 'b'), 'b');
+  assert.strictEqual(opened(odd).Unzip(dir('odd')), 2);
   fails(make(), 'OpenFromMemory', [good.subarray(0, -1)], /Failed to find end-of-central/);
   const comment = 'PK\x05\x06 stands in this comment, and more behind it';
   assert.strictEqual(opened(bytesOf({ a: 'a' }, { Comment: comment })).Comment, comment);
