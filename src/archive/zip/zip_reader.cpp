@@ -1,5 +1,7 @@
 #include "archive/zip/zip_reader.h"
 
+#include <algorithm>
+
 #include "archive/zip/zip_crypto.h"
 #include "compress/abort_check.h"
 #include "compress/bzip2.h"
@@ -9,7 +11,6 @@
 #include "compress/zip_legacy.h"
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
-#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -63,25 +64,33 @@ bool ZipEntryReader::beginTraditional() {
     return refuse("Compressed data size too small for password-protected.", m_log);
   const Header& local = m_stored.local();
   const uint8_t check = local.flags & kHasDescriptor ? local.modified.time >> 8 : m_stored.central().crc >> 24;
-  const auto opensWith = [&](std::string_view bytes) {
-    auto cipher = std::make_unique<PwdProtect>(bytes);
-    if (!cipher->checkHeader(stored, check)) return false;
-    m_cipher = std::move(cipher);
-    m_stored.beginDecrypting(*m_cipher, 0);
-    return true;
+  std::vector<ZipSettings::Password> fitting;
+  const auto collect = [&](const ZipSettings::Password& bytes) {
+    if (PwdProtect(bytes->view()).checkHeader(stored, check)) fitting.push_back(bytes);
   };
-  // Archives from other systems have their password in the code page of DOS.
-  for (const ZipSettings::Password& password : m_settings.passwordsForReading()) {
-    const std::string_view text = password->view();
-    for (const char* charset : {m_settings.passwordCharset.c_str(), "utf-8", "ibm437"}) {
-      SecretBytes bytes;
-      LogNull quiet;
-      const Kept kept =
-          EncodingConvert().convertToCharset(CodePage::utf8, charset, text.data(), text.size(), bytes, quiet);
-      if (kept && opensWith(bytes.view())) return true;
-    }
-  }
-  return refuse("Password for password-protected entry is invalid.", m_log);
+  if (m_traditional)
+    collect(m_traditional);
+  else
+    for (const auto& password : m_settings.passwordsForReading())
+      std::ranges::for_each(m_settings.traditionalForms(password), collect);
+  if (fitting.empty()) return refuse("Password for password-protected entry is invalid.", m_log);
+  // One wrong password in 256 fits. Where several do, the data tells which is right.
+  while (fitting.size() > 1 && !givesData(fitting.back())) fitting.pop_back();
+  auto cipher = std::make_unique<PwdProtect>(fitting.back()->view());
+  cipher->checkHeader(stored, check);
+  m_cipher = std::move(cipher);
+  m_stored.beginDecrypting(*m_cipher, 0);
+  return true;
+}
+
+bool ZipEntryReader::givesData(const ZipSettings::Password& bytes) {
+  _qxOutput nowhere;
+  ZipEntryReader reader(m_entry, m_settings, nullptr, m_log);
+  reader.m_traditional = bytes;
+  m_log.pushNullLogging(true);
+  const bool ok = reader.inflateToOutput(nowhere);
+  m_log.popNullLogging();
+  return ok;
 }
 
 bool ZipEntryReader::beginAes(int32_t keyBits) {

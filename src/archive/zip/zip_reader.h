@@ -24,6 +24,7 @@ class ZipEntryReader {
  private:
   uint64_t likelySize() const;
   bool beginTraditional();
+  bool givesData(const ZipSettings::Password& bytes);
   bool beginAes(int32_t keyBits);
   bool decode(uint16_t method, _qxOutput& out);
   bool inflate(bool deflate64, _qxOutput& out);
@@ -37,8 +38,9 @@ class ZipEntryReader {
   const ZipSettings& m_settings;
   _qxIoParams m_io;
   LogBase& m_log;
-  ZipContent m_content;    // of a new entry
-  ZipStoredData m_stored;  // of one in an archive
+  ZipContent m_content;                 // of a new entry
+  ZipStoredData m_stored;               // of one in an archive
+  ZipSettings::Password m_traditional;  // the bytes of the only one to be tried; null: all
   std::unique_ptr<DataTransform> m_cipher;
   WinZipAes* m_aes = nullptr;  // the same, where it is that
 };

@@ -6,6 +6,7 @@
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
+#include "text/encoding_convert.h"
 #include "text/letters.h"
 
 namespace tolvane {
@@ -32,6 +33,20 @@ std::vector<ZipSettings::Password> ZipSettings::passwordsForReading() const {
         std::ranges::none_of(passwords, [&](auto& other) { return other->view() == password->view(); }))
       passwords.push_back(password);
   return passwords;
+}
+
+std::vector<ZipSettings::Password> ZipSettings::traditionalForms(const Password& password) const {
+  std::vector<Password> forms;
+  const std::string_view text = password->view();
+  for (const char* charset : {passwordCharset.c_str(), "utf-8", "ibm437"}) {  // the last is the code page of DOS
+    const auto bytes = std::make_shared<SecretBytes>();
+    LogNull quiet;
+    const Kept kept =
+        EncodingConvert().convertToCharset(CodePage::utf8, charset, text.data(), text.size(), *bytes, quiet);
+    if (kept && std::ranges::none_of(forms, [&](auto& other) { return other->view() == bytes->view(); }))
+      forms.push_back(bytes);
+  }
+  return forms;
 }
 
 ZipSettings ZipSettings::readingOnlyWith(const Password& password) const {

@@ -40,6 +40,8 @@ struct ZipSettings {
   Password chosenDecryptPassword = decryptPassword;
 
   std::vector<Password> passwordsForReading() const;  // to be tried in this order
+  // The bytes of a password in the old encryption: those that are written, then those of other systems.
+  std::vector<Password> traditionalForms(const Password& password) const;
   ZipSettings readingOnlyWith(const Password& password) const;
   void forgetEncryptionOfArchive();
   zip::Method methodOfNewEntries() const { return zipx ? zipxMethod : zip::kDeflated; }
@@ -58,9 +60,9 @@ class ZipSystem {
   bool openFromMemory(DataBuffer& bytes, LogBase& log);  // takes them over
   bool addArchive(const char* path, LogBase& log);       // its entries alone, behind the present ones
   bool reopen(const char* path, LogBase& log);           // what was written, in place of all entries
-  void clear();           // the settings for encryption are the application's again
-  void close();           // clears, too
-  bool isClosed() const;  // and neither opened nor begun anew since
+  void clear();                                          // the settings for encryption are the application's again
+  void close();                                          // clears, too
+  bool isClosed() const;                                 // and neither opened nor begun anew since
   void startNewZip(std::string_view path);
   std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
   // False for a file that could not be read when it was to be opened: its entries are not among these.

@@ -106,17 +106,22 @@ bool ZipWriter::checkSettings() {
   m_log.LogDataLong("encryption", encryption == kZipTraditional ? kZipPlain : encryption);
   m_log.LogDataLong("passwordProtected", encryption == kZipTraditional);
   const auto getsEncrypted = [this](const ZipEntryPtr& entry) { return protectionFor(*entry).encryption != kZipPlain; };
-  if (encryption == kZipPlain && std::ranges::none_of(m_entries, getsEncrypted)) {
-    if (!m_password->isEmpty()) m_log.LogInfo("There is a password, but no encryption is set: nothing gets encrypted.");
-    return true;
-  }
   if (encryption != kZipPlain && encryption != kZipAes && encryption != kZipTraditional)
     return refuse("This encryption cannot be written. Set Encryption to 4 (AES), or set PasswordProtect.", m_log);
+  if (std::ranges::none_of(m_entries, getsEncrypted)) {
+    if (encryption == kZipPlain && !m_password->isEmpty())
+      m_log.LogInfo("There is a password, but no encryption is set: nothing gets encrypted.");
+    return true;
+  }
   if (!m_password->isEmpty()) return true;
   m_password = m_settings->decryptPassword;
   if (m_password->isEmpty()) return refuse("Cannot create encrypted zip without a password.", m_log);
   m_log.LogInfo("No encrypt password, using decrypt password for encryption.");
   return true;
+}
+
+ZipSettings::Password ZipWriter::passwordFor(Protection protection) const {
+  return protection.encryption == kZipTraditional ? m_settings->traditionalForms(m_password).front() : m_password;
 }
 
 // What this write does to the entry. The application's choice holds for all that is not encrypted yet. Without one, an

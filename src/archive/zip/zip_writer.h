@@ -49,6 +49,7 @@ class ZipWriter {
   class NewEntry;
 
   bool checkSettings();
+  ZipSettings::Password passwordFor(zip::Protection protection) const;  // its bytes
   zip::Protection protectionFor(const ZipEntryBase& entry) const;
   bool copyFront();
   bool writeEntries();

@@ -135,8 +135,8 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
   if (!addToDirectory(central) || !appendLocal(local, zip64, head)) return Outcome::Failed;
   data.m_progressByBytes = true;
   ZipSealingOutput out(m_out, protection, m_io, m_log);
-  if (!m_out.write(head, m_log) || !out.begin(m_password->view(), central.crc) || !data.copyRest(out, m_io, m_log) ||
-      !out.end() || !m_out.write(descriptor, m_log)) {
+  if (!m_out.write(head, m_log) || !out.begin(passwordFor(protection)->view(), central.crc) ||
+      !data.copyRest(out, m_io, m_log) || !out.end() || !m_out.write(descriptor, m_log)) {
     m_log.LogError("Failed to write compressed data to output.");
     return Outcome::Failed;
   }

@@ -113,7 +113,7 @@ class ZipWriter::NewEntry {
         return refuse("Failed to scan for source's CRC.", m_log);
       m_source.rewind();
     }
-    return m_data.begin(m_writer.m_password->view(), m_header.crc);
+    return m_data.begin(m_writer.passwordFor(m_protection)->view(), m_header.crc);
   }
 
   bool compress() {

@@ -280,6 +280,10 @@ test('what the script wants encrypted, or what was so, is not written in the cle
   mixed.Encryption = 0;
   assert.deepStrictEqual(encrypted(mixed), [0, 0]);
 
+  const locked = opened(bytesOf({ a: 'x', b: 'y' }, { PasswordProtect: true, EncryptPassword: 'p' }));
+  must(locked, 'DeleteEntry', locked.FirstEntry()); // that needs no password
+  assert.strictEqual(textOf(opened(must(locked, 'WriteToMemory'), { DecryptPassword: 'p' }), 'b'), 'y');
+
   const damaged = Buffer.from(fs.readFileSync(plain, 'latin1').replace('pngx', 'png!'), 'latin1');
   fails(Object.assign(opened(damaged), { Encryption: 4, EncryptPassword: 'p' }), 'WriteToMemory', [], /CRC of the data/);
 });

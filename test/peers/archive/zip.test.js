@@ -165,6 +165,16 @@ test('comments and times go both ways; old names are read by their code page', (
   );
 });
 
+test('a password in another charset opens each of many entries', () => {
+  const settings = { PasswordProtect: true, EncryptPassword: 'pä', PwdProtCharset: 'ibm437' };
+  const zip = Object.assign(new tolvane.Zip(), { FileName: fresh('.zip') }, settings);
+  for (let i = 0; i < 2000; i++) zip.AppendString(`${i}`, 'x');
+  must(zip, 'WriteZip');
+  python('z = zipfile.ZipFile(sys.argv[1])\nfor name in z.namelist(): z.read(name, "pä".encode("cp437"))', zip.FileName);
+  // The wrong form of the password passes the check of some.
+  assert.strictEqual(must(opened(zip.FileName, { DecryptPassword: 'pä' }), 'Unzip', fresh()), 2000);
+});
+
 test('names that were written on Unix, or changed by who does not know all their fields', () => {
   const file = fresh('.zip');
   sh('cd sub && zip -q "$1" *', file);
