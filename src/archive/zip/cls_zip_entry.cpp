@@ -98,7 +98,7 @@ static auto settingTime(int64_t unixTime) {
 
 void ClsZipEntry::get_FileDateTimeStr(XString& out) {
   out.clear();
-  if (const ZipEntryPtr entry = find()) entry->getLastModTime().toSysTime().getRfc822String(out);
+  if (const ZipEntryPtr entry = find()) entry->getLocalTime().getRfc822String(out);
 }
 
 void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
@@ -115,7 +115,7 @@ void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
 
 ClsDateTime* ClsZipEntry::GetDt() {
   const ZipEntryPtr entry = find();
-  return entry ? ClsDateTime::createFrom(entry->getLastModTime().toSysTime()) : nullptr;
+  return entry ? ClsDateTime::createFrom(entry->getLocalTime()) : nullptr;
 }
 
 void ClsZipEntry::SetDt(ClsDateTime* time) {

@@ -16,6 +16,23 @@ const ZipEntryNew* ZipEntryBase::asNew() const {
   return kind() == kMapped ? nullptr : static_cast<const ZipEntryNew*>(this);
 }
 
+TolvaneSysTime ZipEntryBase::getLocalTime() const {
+  const auto seconds = getUtcTime();
+  if (!seconds) return getLastModTime().toSysTime();
+  TolvaneSysTime time;
+  time.setFromUnixTime64(false, *seconds);
+  time.toLocalTime();
+  return time;
+}
+
+// Its 32 bits have a sign, and run over in 2038. The other time of the entry does not.
+std::optional<int64_t> ZipEntryMapped::getFileUtcTime() const {
+  const zip::Header header = this->header();
+  const auto seconds = zip::findUtcTime(header.extra);
+  const bool ranOver = seconds && *seconds < 0 && header.modified.toUnixTime() > INT32_MAX;
+  return ranOver ? *seconds + (int64_t{1} << 32) : seconds;
+}
+
 std::string ZipEntryMapped::getFileName() const {
   return path ? *path : header().decodedName(m_archive->m_nameCodePage);
 }

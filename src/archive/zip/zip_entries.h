@@ -43,6 +43,7 @@ class ZipEntryBase {
   // Seconds since 1970, where they are known without a time zone.
   std::optional<int64_t> getUtcTime() const { return time ? std::nullopt : getFileUtcTime(); }
   int64_t getUnixTime() const { return getUtcTime().value_or(getLastModTime().toUnixTime()); }
+  TolvaneSysTime getLocalTime() const;  // of the same instant
   virtual int64_t heapBytes() const { return sizeof(ZipEntryBase) + 64; }
 
   uint64_t id = 0;  // given by the list, in which the ids ascend
@@ -87,7 +88,7 @@ class ZipEntryMapped : public ZipEntryBase {
 
  private:
   zip::DosTime getFileTime() const override { return header().modified; }
-  std::optional<int64_t> getFileUtcTime() const override { return zip::findUtcTime(header().extra); }
+  std::optional<int64_t> getFileUtcTime() const override;
 
   std::shared_ptr<const ZipArchive> m_archive;
   uint32_t m_index;

@@ -573,6 +573,8 @@ test('what is newer is told in every time zone', () => {
   inZone('Asia/Tokyo', `z.NewZip('${dir('zone.zip')}'); z.AppendFromDir = '${dir('zone')}'; z.AppendFiles('a.txt', false); z.WriteZip();`);
   fs.writeFileSync(dir('zone/a.txt'), 'newer');
   fs.utimesSync(dir('zone/a.txt'), old + 3600, old + 3600);
-  inZone('America/New_York', `z.OpenZip('${dir('zone.zip')}'); z.UnzipNewer('${dir('zone')}');`);
+  const shown = inZone('America/New_York', `z.OpenZip('${dir('zone.zip')}'); z.UnzipNewer('${dir('zone')}');
+    const entry = z.FirstEntry(); console.log(entry.GetDt().GetAsUnixTime(false), entry.FileDateTimeStr)`);
   assert.strictEqual(fs.readFileSync(dir('zone/a.txt'), 'latin1'), 'newer');
+  assert.strictEqual(`${shown}`, `${old} Mon, 01 Jan 2024 07:00:00 -0500\n`);
 });

@@ -175,6 +175,14 @@ test('a password in another charset opens each of many entries', () => {
   assert.strictEqual(must(opened(zip.FileName, { DecryptPassword: 'pä' }), 'Unzip', fresh()), 2000);
 });
 
+test('a time that the field for it can no longer hold', () => {
+  const [file, late] = [fresh('.zip'), dir('late/2040', 'x')];
+  const seconds = Date.UTC(2040, 5) / 1000;
+  fs.utimesSync(late, seconds, seconds);
+  sh('zip -qj "$1" "$2"', file, late);
+  assert.strictEqual(opened(file).FirstEntry().GetDt().GetAsUnixTime(false), seconds);
+});
+
 test('names that were written on Unix, or changed by who does not know all their fields', () => {
   const file = fresh('.zip');
   sh('cd sub && zip -q "$1" *', file);
