@@ -44,7 +44,8 @@ bool ZipExtractor::extractAll(const std::vector<ZipEntryPtr>& entries) {
 bool ZipExtractor::isChosen(const ZipEntryBase& entry) {
   const std::string name = entry.getFileName();
   ProgressEvent* events = m_monitor ? m_monitor->getProgressEvent() : nullptr;
-  if (m_selection.pattern && !wildcardMatch(name.c_str(), m_selection.pattern, false)) return false;
+  if (m_selection.pattern && !wildcardMatch(name.c_str(), withSlashes(m_selection.pattern).c_str(), false))
+    return false;
   if (const char* reason = reasonToKeepTarget(entry, name)) {
     if (m_log.m_verboseLogging) m_log.LogData(reason, name.c_str());
     if (!events) return false;

@@ -173,7 +173,7 @@ test('an archive leaves out itself and files that vanished, and takes files as t
 
 test('extraction chooses by pattern, age and what is there', () => {
   const zip = opened(bytesOf({ 'docs/a.txt': 'a', 'b.bin': 'b' }));
-  assert.strictEqual(zip.UnzipMatching(dir('m'), '*.TXT', false), 1);
+  for (const pattern of ['*.TXT', 'docs\\*']) assert.strictEqual(zip.UnzipMatching(dir('m'), pattern, false), 1);
   assert.strictEqual(zip.UnzipNewer(dir('m')), 1);
   assert.strictEqual(zip.UnzipNewer(dir('m')), 0);
   fs.utimesSync(dir('m/b.bin'), 0, 0);
