@@ -810,8 +810,8 @@ export class Charset extends LoggingObject {
  */
 export class Compression extends ReportingObject {
   /**
-   * `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. For
-   * gzip take the class `Gzip`.
+   * `deflate`, as at first, `zlib`, `bz2`, `none` or, but not for streams and pieces, `lzw`. For gzip take the
+   * class `Gzip`.
    */
   Algorithm: string;
   /** The charset of texts. */
@@ -8918,7 +8918,7 @@ export class Tar extends ReportingObject {
   Charset: string;
   /** The access rights of all folders, once it is set; else each has its own. */
   DirMode: number;
-  /** Is put before every name. */
+  /** Is put before every name but those of `AddFile2`. */
   DirPrefix: string;
   /** The access rights of all files, once it is set; else each has its own. */
   FileMode: number;

@@ -25,8 +25,8 @@ class ClsCompression : public ClsBase {
  public:
   static ClsCompression* createNew();  // null when memory runs out
 
-  /// `deflate`, `zlib`, `bz2`, `lzw` or `none`. Set it first: at first it is `ppmd`, with which all calls fail. For
-  /// gzip take the class `Gzip`.
+  /// `deflate`, as at first, `zlib`, `bz2`, `none` or, but not for streams and pieces, `lzw`. For gzip take the class
+  /// `Gzip`.
   void get_Algorithm(XString& out);
   void put_Algorithm(const XString& name);
   /// The charset of texts.

@@ -36,7 +36,7 @@ class ClsTar : public ClsBase {
   /// `gnu`, `ustar` or `pax`.
   void get_WriteFormat(XString& out);
   void put_WriteFormat(const XString& name);  // "gnu", "ustar" or "pax"
-  /// Is put before every name.
+  /// Is put before every name but those of `AddFile2`.
   void get_DirPrefix(XString& out) { getText(m_inputs.dirPrefix, out); }
   void put_DirPrefix(const XString& prefix);
   /// The access rights of all folders, once it is set; else each has its own.
