@@ -5914,7 +5914,7 @@ export class Mime extends LoggingObject {
   SaveMime(path: string): boolean;
   /** Writes the whole message to a file, as XML. */
   SaveXml(path: string): boolean;
-  /** A text becomes the body. The header stays as it is, but for a charset or an encoding that can't hold the text. */
+  /** A text becomes the body. The header stays as it is, but for what doesn't fit the text, such as its charset. */
   SetBody(text: string): void;
   /** Bytes become the body, in base64. */
   SetBodyFromBinary(bytes: Buffer | ArrayBufferView): boolean;

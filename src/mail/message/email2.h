@@ -322,6 +322,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
 
   const DataBuffer& getBodyRef() const { return *m_body; }  // decoded
   void appendText(std::string_view utf8, LogBase& log);     // to a text
+  void stopFlowing(LogBase& log);                           // readers would join its lines
   void getText(DataBuffer& utf8, LogBase& log) const;       // the body of a text, also of one that is a file
   DataBuffer& changeBody() { return m_body.change(); }      // the same, to change it
   void setBodyData(std::string_view bytes) { m_body.change().clear(), m_body.change().append(bytes); }

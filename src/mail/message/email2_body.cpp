@@ -10,19 +10,6 @@
 
 namespace tolvane {
 
-namespace {
-
-// Readers that let lines flow join one that ends in a blank with the next one, but for the mark above a signature, and
-// drop a blank at the start of a line.
-bool staysWhenFlowing(std::string_view text) {
-  for (LineReader lines(text); lines.next();) {
-    if (lines.line.starts_with(' ') || (lines.line.ends_with(' ') && lines.line != "-- ")) return false;
-  }
-  return true;
-}
-
-}  // namespace
-
 // An e-mail that is nothing but a file, such as those of scanners, keeps it when it gets a text.
 void Email2::makeRoomForText(LogBase& log) {
   const bool isFile = typeBeginsWith("application/") || typeBeginsWith("image/") || typeBeginsWith("audio/") ||
@@ -109,10 +96,13 @@ bool Email2::replaceShown(Email2& shown, DataBuffer& body, bool isText, const ch
 void Email2::appendText(std::string_view utf8, LogBase& log) {
   chooseCharsetIfNecessary(utf8, log);
   changeBody().append(utf8);
-  if (m_contentType.m_formatFlowed && !staysWhenFlowing(utf8)) {
-    m_contentType.m_formatFlowed = false;
-    refreshContentTypeHeader(log);
-  }
+  if (!staysWhenFlowing(utf8)) stopFlowing(log);
+}
+
+void Email2::stopFlowing(LogBase& log) {
+  if (!m_contentType.m_formatFlowed) return;
+  m_contentType.m_formatFlowed = false;
+  refreshContentTypeHeader(log);
 }
 
 bool Email2::setEnclosureBody(Email2& enclosure, bool htmlFirst, DataBuffer& body, bool isText, const char* type,

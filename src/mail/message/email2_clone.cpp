@@ -8,6 +8,7 @@
 #include "docs/html/html_help.h"
 #include "mail/message/email2.h"
 #include "mail/message/email_shown_items.h"
+#include "mail/mime/line_ends.h"
 
 namespace tolvane {
 
@@ -94,7 +95,9 @@ void Email2::replaceStrings(const ExtPtrArray& patterns, LogBase& log) {
     const std::string_view key = pair.getKey(), value = pair.getValue();
     if (key.empty()) continue;
     if (isBody && m_body->findBytes(key.data(), key.size())) {
+      const bool wasFlowing = m_contentType.m_formatFlowed && !staysWhenFlowing(m_body->view());
       changeBody().replaceAllOccurances(key.data(), uint32_t(key.size()), value.data(), uint32_t(value.size()));
+      if (!wasFlowing && !staysWhenFlowing(m_body->view())) stopFlowing(log);
     }
     m_header.replaceInValues(pair.getKey(), pair.getValue(), log);
     if (m_from.replaceStrings(pair.getKey(), pair.getValue())) writeMailboxField("From", m_from, log);

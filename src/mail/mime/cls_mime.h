@@ -164,7 +164,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
 
   // ---- bodies: cls_mime_body.cpp ----
 
-  /// A text becomes the body. The header stays as it is, but for a charset or an encoding that can't hold the text.
+  /// A text becomes the body. The header stays as it is, but for what doesn't fit the text, such as its charset.
   bool SetBody(const XString& text);
   /// Plain text becomes the body.
   bool SetBodyFromPlainText(const XString& text);

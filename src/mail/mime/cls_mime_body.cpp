@@ -19,6 +19,7 @@ namespace tolvane {
 bool ClsMime::SetBody(const XString& text) {
   PartFrame frame(*this, "SetBody");
   frame.part.setBodyFromXString(text);
+  frame.part.keepLines(frame.log);
   if (!text.is7bit() && sameNoCase(frame.part.getTransferEncoding(), "7bit")) {
     frame.part.setTransferEncoding("8bit", frame.log);  // the former text may not have needed it
   }

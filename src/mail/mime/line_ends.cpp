@@ -62,6 +62,13 @@ bool hasLongLine(std::string_view text) {
   return false;
 }
 
+bool staysWhenFlowing(std::string_view text) {
+  for (LineReader lines(text); lines.next();) {
+    if (lines.line.starts_with(' ') || (lines.line.ends_with(' ') && lines.line != "-- ")) return false;
+  }
+  return true;
+}
+
 bool appendWithCrlf(std::string_view text, DataBuffer& out) {
   Appender to(out);
   if (!to.room(text.size() + text.size() / 32 + 2)) return false;

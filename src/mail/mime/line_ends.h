@@ -34,6 +34,10 @@ std::string withoutLineEnds(std::string_view text);
 // Whether a line is longer than servers promise to leave alone.
 bool hasLongLine(std::string_view text);
 
+// Whether the text stays as it is for readers that let lines flow. They join one that ends in a blank with the next one,
+// but for the mark above a signature, and drop a blank at the start of a line.
+bool staysWhenFlowing(std::string_view text);
+
 // Appends the text with CR LF at the end of each line.
 bool appendWithCrlf(std::string_view text, DataBuffer& out);
 

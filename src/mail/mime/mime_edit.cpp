@@ -264,6 +264,7 @@ void MimeMessage2::setBodyFromXString(const XString& text) {
 void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& log) {
   setBodyFromXString(text);
   setContentType(type, true, log);
+  keepLines(log);
   const bool isAscii = m_body.is7bit();
   chooseCharsetForText(log);
   const bool isPlain = m_transferEncoding.equalsIgnoreCase("7bit") || m_transferEncoding.equalsIgnoreCase("8bit");
@@ -272,6 +273,12 @@ void MimeMessage2::setTextBody(const char* type, const XString& text, LogBase& l
   } else if (m_transferEncoding.isEmpty() || (!isAscii && m_transferEncoding.equalsIgnoreCase("7bit"))) {
     setTransferEncoding(isAscii ? "7bit" : "8bit", log);
   }
+}
+
+void MimeMessage2::keepLines(LogBase& log) {
+  if (!hasType("text/plain") || !m_contentType.m_formatFlowed || staysWhenFlowing(m_body.view())) return;
+  m_contentType.m_formatFlowed = false;
+  updateContentTypeField(log);
 }
 
 void MimeMessage2::chooseCharsetForText(LogBase& log) {

@@ -157,6 +157,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // Text of a type such as "text/html", in UTF-8 where the charset won't do.
   void setTextBody(const char* type, const XString& text, LogBase& log);
   void chooseCharsetForText(LogBase& log);  // another one, where the present one lacks a letter
+  void keepLines(LogBase& log);             // of a text that readers must not let flow
   bool setBodyFromPlainText(const XString& text, LogBase& log) { return setTextBody("text/plain", text, log), true; }
   // The text is in the charset, and is stored as UTF-8.
   void setBodyFromText(std::string_view text, const _qxCharset& charset, LogBase& log);

@@ -154,6 +154,14 @@ test('a body brings its type, charset and encoding', () => {
     must(mime, 'SaveBody', dir('saved'));
     assert.strictEqual(fs.readFileSync(dir('saved'), 'latin1'), name === 'key.p7m' ? '0\x01' : content, name);
   }
+  for (const [text, flows] of [['a\r\nb', true], ['a \r\n b', false]]) {
+    const mime = new tolvane.Mime();
+    for (const method of ['SetBodyFromPlainText', 'SetBody']) {
+      must(mime, 'LoadMime', 'Content-Type: text/plain; format=flowed\r\n\r\nx');
+      mime[method](text);
+      assert.strictEqual(mime.GetMime().includes('format=flowed'), flows, `${method}: readers would join its lines`);
+    }
+  }
   const parts = loaded(twoParts);
   must(parts, 'SetBodyFromHtml', '<p>');
   assert.match(loaded(parts.GetMime()).GetMime(), /^Content-Type: text\/html[^]*\r\n\r\n<p>$/);
