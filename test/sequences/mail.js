@@ -292,6 +292,7 @@ const steps = {
     const way = random.pick(['SendEmail', 'SendBundle', 'SendMimeBytes', 'DkimSign']);
     return { text: `way(${literal(way)})`, then: (view) => { view.way = way; } };
   }),
+  'a type that does not fit': { ...sameMail("e.AddHeaderField('Content-Type', 'text/html; charset=utf-8')"), when: (view) => view.text && view.html },
   'look at it': sameMail('[e.Size, e.Header, e.NumAttachments, e.GetHtmlBody(), e.GetPlainTextBody(), e.Body]'),
   'render it': sameMail('m.RenderToMimeBytes(e)'),
   'send it': sameMail('m.SendEmail(e)'),

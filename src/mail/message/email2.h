@@ -208,7 +208,8 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   std::string_view getSubject() const { return m_header.valueOf("Subject"); }
   void setHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // keeps an empty one
   void addHeaderField(const char* name, const char* value, bool atFront, LogBase& log);  // a further one, mostly
-  void removeHeaderField(const char* name);                                              // all of that name
+  bool canHaveType(const char* value, LogBase& log) const;
+  void removeHeaderField(const char* name);  // all of that name
 
   // ---- What is said of the content: email2_fields.cpp ----
 

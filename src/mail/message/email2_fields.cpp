@@ -34,6 +34,7 @@ bool Email2::setParsedField(std::string_view name, const char* value, bool atFro
   } else if (is("Content-ID")) {
     setContentId(value, log);
   } else if (is("Content-Type")) {
+    if (!canHaveType(value, log)) return true;
     m_header.replaceFieldEx(name, value, atFront, false, log);
     _qxCharset charset;
     m_contentType.loadFromHeaderValue(m_header.valueOf(name), charset, log);
@@ -65,6 +66,13 @@ bool Email2::setParsedField(std::string_view name, const char* value, bool atFro
   return true;
 }
 
+// Parts have types of their own. As anything but a multipart message, the receiver would see them as one long text.
+bool Email2::canHaveType(const char* value, LogBase& log) const {
+  const bool isEnclosure = beginsNoCase(trimmed(value), "multipart/");
+  if (isEnclosure ? m_body->isEmpty() : m_parts->empty()) return true;
+  return refuse("This content type does not fit the e-mail, which keeps its own.", "contentType", value, log);
+}
+
 void Email2::setHeaderField(const char* name, const char* value, bool atFront, LogBase& log) {
   const std::string_view field = trimmed(name);
   if (field.empty()) return;
@@ -82,7 +90,8 @@ void Email2::addHeaderField(const char* name, const char* value, bool atFront, L
 
 void Email2::removeHeaderField(const char* name) {
   const std::string_view field = trimmed(name);
-  if (field.empty()) return;
+  LogNull quiet;
+  if (field.empty() || (sameNoCase(field, "content-type") && !canHaveType("", quiet))) return;
   m_header.removeField(field, true);
   const auto is = [field](std::string_view wanted) { return sameNoCase(field, wanted); };
   if (is("to")) m_to.change().deleteAll();
