@@ -281,10 +281,10 @@ const steps = {
   'a merged text': {
     when: (view) => !view.html,
     make: (random) => {
-      const name = random.pick(['Ann', 'Jürgen', '王']);
+      const name = random.pick(['Ann', 'Jürgen', '王', 'Lee, Kim']);
       return {
-        text: `(e.SetReplacePattern('_NAME_', ${literal(name)}), e.Subject = 'for _NAME_', e.Body = 'Dear _NAME_,')`,
-        then: (view) => Object.assign(view, { subject: `for ${name}`, text: `Dear ${name},`, isMerged: true }),
+        text: `(e.SetReplacePattern('_NAME_', ${literal(name)}), e.Subject = 'for _NAME_', e.Body = 'Dear _NAME_,', e.ReplyTo = '_NAME_ <desk@host.test>')`,
+        then: (view) => Object.assign(view, { subject: `for ${name}`, text: `Dear ${name},`, replyTo: [`${name} <desk@host.test>`], isMerged: true }),
       };
     },
   },

@@ -123,8 +123,10 @@ bool Email2::getAllRecipientAddressesA(int kind, ExtPtrArraySb& out, const ExtPt
   for (int i = 0; i < getNumRecipients(kind); ++i) {
     StringBuffer address(getRecipient(kind, i)->m_address.view());
     applyReplacePatterns(patterns, address);
-    const std::string plain = plainAddress(address.view());  // what was put in must not bring a second one
-    address.setString(plain);
+    // What was put in must not bring a second one. What is none as it stands is left to the envelope, which counts it
+    // among the refused: nobody is left out in silence.
+    const std::string plain = plainAddress(address.view()), whole = withoutLineEnds(trimmedView(address.view()));
+    address.setString(plain.empty() ? whole : plain);
     if (address.isEmpty() || !seen.insert(inSmallLetters(address)).second) continue;
     if (!out.appendString(address.getString())) return false;
   }

@@ -250,9 +250,8 @@ void Email2::prepareToWrite(uint32_t& codePage, DataBuffer& converted, LogBase& 
 // From UTF-8 to the charset of the e-mail, which becomes the one to name. Nothing for a text that is sent as it is. False
 // when the charset can't hold it: then it leaves as UTF-8.
 bool Email2::convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) const {
-  if (codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii) {
-    return m_body->is7bit() || codePage == CodePage::utf8;
-  }
+  const bool isUnicode = codePage == 0 || codePage == CodePage::utf8 || codePage == CodePage::ascii;
+  if (isUnicode && m_body->is7bit()) return true;
   if (log.m_verboseLogging) log.LogDataUint32("cp", codePage);
   StringBuffer html, declared;
   if (hasType("text/html")) _qxHtmlHelp::getCharset(m_body->view(), declared);
@@ -264,11 +263,13 @@ bool Email2::convertText(uint32_t& codePage, DataBuffer& out, LogBase& log) cons
     _qxHtmlHelp::addCharsetMetaTag(html, name, log);
     return true;
   };
-  const bool isOther = declare(codePage, m_common->m_charset.getName());
-  if (convertForMail(isOther ? html.view() : m_body->view(), codePage, out, log)) return true;
-  out.clear();
+  if (!isUnicode) {
+    const bool isOther = declare(codePage, m_common->m_charset.getName());
+    if (convertForMail(isOther ? html.view() : m_body->view(), codePage, out, log)) return true;
+    out.clear();
+  }
   if (declare(CodePage::utf8, "utf-8")) out.append(html.view());
-  return false;
+  return codePage == CodePage::utf8;
 }
 
 bool Email2::writeBody(Writer& writer, const DataBuffer& body) const {

@@ -22,7 +22,8 @@ bool isOneOf(std::string_view name, std::initializer_list<std::string_view> name
 
 bool isAddressField(std::string_view name) {
   return isOneOf(name, {"to", "cc", "bcc", "from", "sender", "reply-to", "return-path", "qxx-bounce-address",
-                        "resent-to", "resent-cc", "resent-bcc", "resent-from"});
+                        "resent-to", "resent-cc", "resent-bcc", "resent-from", "resent-sender", "errors-to",
+                        "disposition-notification-to", "return-receipt-to", "mail-followup-to", "mail-reply-to"});
 }
 
 // URLs. A page that is being archived has its own under a name of ours until the archive is written.
@@ -111,6 +112,34 @@ void MimeField::setMfPostProcess(const MimeControl& control, LogBase& log) {
     m_value.collapseWhitespace();
   }
   m_value.trimWhitespace();
+}
+
+bool MimeField::replaceInValue(const char* find, const char* replacement, LogBase& log) {
+  if (!replaceInNames(find, replacement, log)) {
+    if (m_value.view().find(find) == std::string_view::npos) return false;
+    changeValue().replaceAllOccurrences(find, replacement);
+  }
+  removeLineEnds();
+  return true;
+}
+
+bool MimeField::replaceInNames(const char* find, const char* replacement, LogBase& log) {
+  const std::string_view value = m_value.view();
+  if (m_kind != addresses || (value.find(find) == value.npos && !hasEncodedWords(value))) return false;
+  ExtPtrArray list;
+  list.ownsObjects = true;
+  _qxEmailAddress::parseEmailAddressList(m_value.getString(), list, log);
+  bool isInName = false;
+  for (int i = 0; i < list.getSize(); ++i) {
+    auto& mailbox = *static_cast<_qxEmailAddress*>(list.elementAt(i));
+    mailbox.decodeName(log);
+    isInName = isInName || (!mailbox.m_address.isEmpty() && mailbox.m_friendlyName.containsSubstring(find));
+    mailbox.replaceStrings(find, replacement);
+  }
+  if (!isInName) return false;
+  changeValue().clearKeepCapacity();
+  _qxEmailAddress::emitAsMimeField(list, 0, true, false, false, m_value, log);
+  return true;
 }
 
 void MimeField::removeLineEnds() {
@@ -205,7 +234,8 @@ void MimeField::emit(const Output& to) const {
     emitMfAttributes(to);
   } else if (m_kind == addresses && value.find('@') != value.npos &&
              findNoCase(value, "undisclosed-recipients") == value.npos &&
-             ((to.control.m_emailHeader && !nameEquals("From")) || !m_value.is7bit())) {
+             ((to.control.m_emailHeader && !isOneOf(m_mfName.view(), {"From", "Disposition-Notification-To"})) ||
+              !m_value.is7bit())) {
     emitMfAddressList(to);
   } else {
     emitMfText(to, value);

@@ -42,7 +42,8 @@ class MimeField : public TolvaneObject {
   void mfSetContents(std::string_view name, std::string_view value, const MimeControl& control, LogBase& log);
   void setMfPostProcess(const MimeControl& control, LogBase& log);  // after a change of m_mfName
 
-  void removeLineEnds();  // from the value
+  // False when the value does not hold it. In the name of a mailbox the replacement stays a name, whatever it holds.
+  bool replaceInValue(const char* find, const char* replacement, LogBase& log);
 
   // The lines as they came. They are sent again as long as nobody changes the field.
   void setReceived(std::string_view lines) { m_received = lines; }
@@ -61,6 +62,8 @@ class MimeField : public TolvaneObject {
 
  private:
   struct Output;
+  void removeLineEnds();  // from the value
+  bool replaceInNames(const char* find, const char* replacement, LogBase& log);
   void decodeParameters(LogBase& log);
   void combineStarQB(std::string_view parameter);
   void emit(const Output& to) const;

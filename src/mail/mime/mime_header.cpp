@@ -202,10 +202,8 @@ void MimeHeader::replaceInValues(const char* find, const char* replacement, LogB
                                                "References", "In-Reply-To", "Received"};
   for (const auto& field : m_fields) {
     if (isContentField(*field) || isAmong(*field, kForPrograms)) continue;
-    if (field->value().view().find(find) == std::string_view::npos) continue;
-    field->changeValue().replaceAllOccurrences(find, replacement);
+    if (!field->replaceInValue(find, replacement, log)) continue;
     m_changes.note(field->name().view());
-    field->removeLineEnds();
     if (!log.m_verboseLogging) continue;
     const std::string name(field->m_mfName.view());
     log.LogInfo(("updated " + name + " to [" + maskSecretValue(name, field->value().view()) + "]").c_str());

@@ -128,8 +128,20 @@ test('header fields', () => {
   email.AddHeaderField(' Content-Transfer-Encoding ', 'base64');
   email.RemoveHeaderField('X-Two');
   assert.deepStrictEqual([email.GetHeaderField('content-transfer-encoding'), email.GetHeaderField('X-Two')], ['base64', null]);
+  email.AddHeaderField('Disposition-Notification-To', 'Jörg <j@b.test>');
+  assert.match(email.GetMime(), /^Disposition-Notification-To: =\S+ <j@b\.test>\r$/m);
   email.ReturnReceipt = true;
   assert.strictEqual(email.GetHeaderField('QXX-ReturnReceipt'), 'YES');
+
+  // What has parts stays a multipart message, and a text stays one.
+  const withFile = newEmail({ Body: 'a' }), text = newEmail({ Body: 'a' });
+  must(withFile, 'AddDataAttachment', 'a.pdf', Buffer.from('pdf'));
+  withFile.AddHeaderField('Content-Type', 'text/html; charset=utf-8');
+  withFile.RemoveHeaderField('Content-Type');
+  text.AddHeaderField('Content-Type', 'multipart/mixed');
+  text.AddHeaderField('Content-Type', 'text/x-a');
+  assert.deepStrictEqual([withFile, text].map((each) => [load(each.GetMime()).NumAttachments, each.GetHeaderField('Content-Type').split(';')[0]]),
+    [[1, 'multipart/mixed'], [0, 'text/x-a']]);
   const asked = load('Disposition-Notification-To: a@b.test', '', '');
   assert.strictEqual(asked.ReturnReceipt, true);
   asked.ReturnReceipt = false;

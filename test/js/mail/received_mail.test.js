@@ -168,6 +168,34 @@ test('patterns are replaced where people read', () => {
   const sent = email(new tolvane.MailMan().RenderToMimeBytes(message));
   assert.deepStrictEqual([sent.Subject, sent.Body, sent.GetAttachmentFilename(0), sent.GetAttachmentString(1, 'utf-8')],
     ['Hi Holz "Müller" GmbH', 'Dear Holz "Müller" GmbH', 'bill for Holz "Müller" GmbH.pdf', 'name']);
+
+  // A name with a comma or an address in it is still one, and the lines of a list stay lines.
+  for (const [replyTo, name, expected] of [
+    ['_ <desk@x.test>', 'Müller, Jürgen', '"Müller, Jürgen" <desk@x.test>'],
+    ['Büro _ <desk@x.test>', 'Joe <joe@y.test>', '"Büro Joe <joe@y.test>" <desk@x.test>'],
+    ['_', 'Joe <joe@y.test>', 'Joe <joe@y.test>'],
+    ['desk+_@x.test', '7', 'desk+7@x.test'],
+  ]) {
+    const answered = Object.assign(new tolvane.Email(), { From: 'a@x.test', ReplyTo: replyTo, Body: 'For _:\r\n_' });
+    must(answered, 'SetReplacePattern', '_', name);
+    assert.strictEqual(email(new tolvane.MailMan().RenderToMimeBytes(answered)).ReplyTo, expected);
+  }
+  for (const [list, flows] of [['1 apple\r\n2 pears', true], ['1 apple \r\n  2 pears', false]]) {
+    const order = Object.assign(new tolvane.Email(), { From: 'a@x.test', Body: 'Your order:\r\nLIST' });
+    must(order, 'SetReplacePattern', 'LIST', list);
+    assert.strictEqual(`${new tolvane.MailMan().RenderToMimeBytes(order)}`.includes('format=flowed'), flows, list);
+  }
+});
+
+test('a page that changes names the charset in which it leaves', () => {
+  for (const charset of ['utf-8', 'us-ascii', 'koi8-r']) {
+    const message = email(latin(`${head}Content-Type: multipart/alternative; boundary=b\n\n--b\nContent-Type: text/plain; charset=${charset}\n\nhi\n` +
+      '--b\nContent-Type: text/html; charset=windows-1252\n\n<html><head><meta charset="windows-1252"></head><body>\xfc</body></html>\n--b--\n'));
+    message.AppendToBody('<p>Ł</p>');
+    const sent = email(message.GetMimeBinary());
+    assert.match(sent.GetHtmlBody(), /charset=utf-8[^]*ü[^]*Ł/, charset);
+    assert.doesNotMatch(sent.GetHtmlBody(), /1252/);
+  }
 });
 
 test('addresses as programs and people write them', () => {

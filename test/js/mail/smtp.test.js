@@ -42,6 +42,19 @@ test('an e-mail goes out in one group of commands, and a refused recipient stops
   assert.doesNotMatch(heard, /^(Bcc|QXX-)/im);
 });
 
+test('a pattern that gives no address is told as a refused one', async (t) => {
+  const peer = await playServer(t, ['220 hi\r\n', content]);
+  const mailman = sender(peer);
+  for (const [given, refused] of [['al@b.test', []], ['al@b.test, bo@b.test', ['al@b.test, bo@b.test']], ['al b@b.test', ['al b@b.test']], ['', []]]) {
+    const email = newEmail(['_@_', 'archive@a.test']);
+    must(email, 'SetReplacePattern', '_@_', given);
+    must(mailman, 'SendEmail', email);
+    assert.deepStrictEqual(texts(mailman.GetBadEmailAddrs()), refused);
+  }
+  must(mailman, 'CloseSmtpConnection');
+  assert.deepStrictEqual((await peer.heard()).match(/(?<=^RCPT TO:<).*(?=>\r$)/gm), ['al@b.test', ...Array(4).fill('archive@a.test')]);
+});
+
 // Answers everything with "ok".
 const content = async (peer) => {
   for (;;) {
