@@ -1953,7 +1953,7 @@ export class Email extends LoggingObject {
   DropAttachments(): void;
   /** Removes a related item. */
   DropRelatedItem(index: number): void;
-  /** Removes all related items. */
+  /** Removes all related items, but for files that are only attached there. */
   DropRelatedItems(): void;
   /** Removes an attachment. */
   DropSingleAttachment(index: number): boolean;

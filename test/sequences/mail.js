@@ -112,6 +112,10 @@ const samples = {
   list: 'From: zoe@host.test\r\nTo: list@host.test\r\nSubject: [list] a text\r\nMIME-Version: 1.0\r\nContent-Type: multipart/mixed; boundary=xx\r\n\r\n' +
     '--xx\r\nContent-Type: multipart/signed; protocol="application/pgp-signature"; micalg=pgp-sha1; boundary=yy\r\n\r\n--yy\r\nContent-Type:  text/plain;  charset=koi8-r\r\nContent-Transfer-Encoding: 8bit\r\n\r\n\xf0\xd2\r\n' +
     '--yy\r\nContent-Type: application/pgp-signature\r\n\r\nSIG\r\n--yy--\r\n\r\n--xx--\r\n',
+  beside: 'From: zoe@host.test\r\nTo: ann@host.test\r\nSubject: a bill\r\nMIME-Version: 1.0\r\nContent-Type: multipart/related; boundary=b\r\n\r\n' +
+    '--b\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<p>hello<img src="logo.png"></p>\r\n' +
+    '--b\r\nContent-Type: image/png; name=logo.png\r\nContent-Location: logo.png\r\nContent-Transfer-Encoding: base64\r\n\r\niVBORw==\r\n' +
+    '--b\r\nContent-Type: application/pdf; name=bill.pdf\r\nContent-Disposition: attachment; filename=bill.pdf\r\nContent-Transfer-Encoding: base64\r\n\r\nAAEC/w==\r\n--b--\r\n',
 };
 
 const texts = ['hello', 'Grüße aus Köln', '日本語のテキスト', 'price: 5 €', 'two\r\nlines\r\n\r\n.dot', 'x'.repeat(1200), 'From here'];

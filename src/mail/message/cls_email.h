@@ -353,7 +353,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool DropSingleAttachment(int32_t index);
   /// Removes a related item.
   void DropRelatedItem(int32_t index);
-  /// Removes all related items.
+  /// Removes all related items, but for files that are only attached there.
   void DropRelatedItems();
   /// Leaves only the last part of the attachments' file names.
   void RemoveAttachmentPaths();

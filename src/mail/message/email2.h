@@ -235,7 +235,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   void setTransferEncodingTree(const char* encoding, LogBase& log);  // of this part and the texts below it
   void setDisposition(const char* disposition, LogBase& log);
   void setDispositionAndFilename(const char* disposition, const char* filename, LogBase& log);
-  void setFilename(const char* filename, LogBase& log) { setDispositionAndFilename(getDisposition(), filename, log); }
+  void setFilename(const char* filename, LogBase& log);
   void removeAttachmentPaths(LogBase& log);  // the directories in all file names
   void setContentId(const char* contentId, LogBase& log);
   void setAttachmentCodePage(uint32_t codePage, LogBase& log);  // of a text that came as a file

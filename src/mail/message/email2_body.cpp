@@ -246,6 +246,12 @@ void Email2::removeAlternative(const char* type, LogBase& log) {
     for (const Email2* const file : removed->getAttachments(quiet)) {
       if (Part kept = removed->extractPart(*file)) addAttachmentPart(std::move(kept), nullptr, log);
     }
+    // Images go with their page. Those beside a text are for one that is still to come.
+    std::vector<Email2*> images;
+    if (!sameNoCase(type, "text/html")) images = removed->getRelatedItems();
+    for (const Email2* const image : images) {
+      if (Part kept = removed->extractPart(*image)) addRelatedPart(std::move(kept), log);
+    }
     mendEmptyEnclosure(log);
     return;
   }

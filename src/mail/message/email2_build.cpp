@@ -237,9 +237,11 @@ Email2* Email2::addRelatedPart(Part part, LogBase& log) {
         // Alone it would be what readers show in place of the text.
         const std::vector<Part>& bodies = *alternative->m_parts;
         const auto holdsHtml = [](const Part& each) { return each->getFirstHtmlLeaf() != nullptr; };
-        const auto html = std::ranges::find_if(bodies, holdsHtml);
-        const int index = html == bodies.end() ? 0 : int(html - bodies.begin());
-        related->insertPart(alternative->removePartAt(index), -1);
+        auto body = std::ranges::find_if(bodies, holdsHtml);
+        const auto isText = [](const Part& each) { return !each->hasType("text/calendar"); };
+        if (body == bodies.end()) body = std::ranges::find_if(bodies, isText);
+        const int index = body == bodies.end() ? -1 : int(body - bodies.begin());
+        if (index >= 0) related->insertPart(alternative->removePartAt(index), -1);
         alternative->insertPart(std::move(related), index);
       } else {
         if (text >= 0) related->insertPart(removePartAt(text), -1);

@@ -333,6 +333,16 @@ void Email2::setDispositionAndFilename(const char* disposition, const char* file
   m_header.replaceField("Content-Disposition", value.getString(), log);
 }
 
+void Email2::setFilename(const char* filename, LogBase& log) {
+  // Most programs name a file beside its type, too, and some readers show that name.
+  const std::string_view beside = m_contentType.m_name.view();
+  const bool isSameName = !beside.empty() && (m_filename.isEmpty() || m_filename.view() == beside);
+  setDispositionAndFilename(getDisposition(), filename, log);
+  if (!isSameName || m_filename.isEmpty()) return;
+  m_contentType.m_name.setStringSb(m_filename);
+  refreshContentTypeHeader(log);
+}
+
 void Email2::setDisposition(const char* disposition, LogBase& log) {
   setDispositionAndFilename(disposition, std::string(m_filename.view()).c_str(), log);
 }

@@ -350,7 +350,11 @@ std::vector<Email2*> Email2::getRelatedItems() const {
 void Email2::dropRelatedItems() {
   const std::vector<Email2*> list = getRelatedItems();
   const std::unordered_set<const Email2*> dropped(list.begin(), list.end());
-  dropWhere([&](const Email2& part) { return dropped.contains(&part); });
+  // Some programs put attached files beside the images. Nothing in the page can show one without a name for that.
+  const auto isOnlyAttached = [](const Email2& part) {
+    return part.isStrictAttachment() && part.m_contentId.isEmpty() && !part.m_header.hasField("Content-Location");
+  };
+  dropWhere([&](const Email2& part) { return dropped.contains(&part) && !isOnlyAttached(part); });
 }
 
 // ---- Parts by type ----

@@ -354,13 +354,26 @@ test('attachments and related items', () => {
   }
   must(email, 'SetAttachmentFilename', 1, 'dir/new name.txt');
   email.RemoveAttachmentPaths();
-  assert.strictEqual(email.GetAttachmentFilename(1), 'new name.txt');
+  assert.deepStrictEqual([email.GetAttachmentFilename(1), email.GetAttachmentAttr(1, 'content-type', 'name')], Array(2).fill('new name.txt'));
   must(email, 'DropSingleAttachment', 0);
   assert.strictEqual(email.DropSingleAttachment(9), false);
   email.DropAttachments();
   assert.deepStrictEqual([email.NumAttachments, email.NumRelatedItems], [0, 5]);
   email.DropRelatedItems();
   assert.deepStrictEqual([email.NumRelatedItems, email.HasHtmlBody()], [0, true]);
+  const beside = load('Content-Type: multipart/related; boundary=b', '', '--b', 'Content-Type: text/html', '', '<img src="cid:1">',
+    '--b', 'Content-Type: image/png', 'Content-Disposition: attachment; filename=a.png', 'Content-ID: <1>', '', 'png',
+    '--b', 'Content-Type: application/pdf', 'Content-Disposition: attachment; filename=a.pdf', '', 'pdf', '--b--');
+  beside.DropRelatedItems();
+  assert.deepStrictEqual([beside.NumAttachments, beside.GetAttachmentFilename(0)], [1, 'a.pdf'], 'a file that the page can not show stays');
+  // Images come for a page that may come last.
+  const last = newEmail();
+  must(last, 'AddiCalendarAlternativeBody', 'BEGIN:VCALENDAR', 'REQUEST');
+  must(last, 'AddRelatedData', 'a.png', picture);
+  must(last, 'AddPlainTextAlternativeBody', 'a');
+  last.RemovePlainTextAlternative();
+  must(last, 'AddHtmlAlternativeBody', '<img>');
+  assert.deepStrictEqual([last.NumRelatedItems, last.NumAlternatives, last.NumAttachments], [1, 2, 0]);
   const text = newEmail();
   must(text, 'AddRelatedData', 'a.png', picture);
   must(text, 'AddPlainTextAlternativeBody', 'a');
