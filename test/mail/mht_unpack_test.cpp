@@ -89,6 +89,22 @@ TEST_F(MhtUnpack, ThePageRefersToTheFiles) {
   }
 }
 
+// A page may say from where its addresses count. The files lie beside it now, and its links lead where they led.
+TEST_F(MhtUnpack, TheBaseOfThePage) {
+  const std::string image = part("Content-Type: image/gif\r\nContent-Location: http://a.test/i/a.gif", "1");
+  struct {
+    const char *page, *written;
+  } const cases[] = {
+      {"<base target=x><base href=\"http://a.test/i/\"><img src=\"a.gif\"><a href='q?a=1&amp;b'><a href=\"#x\">",
+       "<base target=x><base href=\"\"><img src=\"a.gif\"><a href='http://a.test/i/q?a=1&amp;b'><a href=\"#x\">"},
+      {"<base href=\"/i/\"><p style=\"background:url(a.gif)\">", "<base href=\"\"><p style=\"background:url(a.gif)\">"},
+      {"<img src=\"../i/a.gif\"><a href=\"q\">", "<img src=\"a.gif\"><a href=\"q\">"},
+  };
+  for (const auto& [page, written] : cases) {
+    EXPECT_EQ(run(image, kUtf8 + page, "\r\nContent-Location: http://a.test/x/page.html").page, kUtf8 + written);
+  }
+}
+
 TEST_F(MhtUnpack, StylesReferToTheFiles) {
   const std::string image = part("Content-Type: image/gif\r\nContent-Location: http://a.test/a(1).gif", "1");
   for (const std::string quote : {"\"", "'", "&quot;"}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -13,8 +14,10 @@
 #include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "docs/html/html_help.h"
+#include "docs/html/html_tag.h"
 #include "docs/mime_type_table.h"
 #include "io/file_sys.h"
+#include "mail/mht/mht_fetch.h"
 #include "mail/mime/file_name.h"
 #include "mail/mime/header_text.h"
 #include "mail/mime/mime_message.h"
@@ -62,6 +65,17 @@ void appendForPage(std::string_view name, std::string& out) {
 
 bool isWordChar(char c) { return isAsciiAlnum(c) || c == '_' || uint8_t(c) >= 0x80; }
 
+// The value of <base href>, from which a page counts its addresses; empty for none. It points into the page.
+std::string_view findBase(std::string_view html) {
+  for (size_t at = 0, length; (at = findNoCase(html, "<base", at)) != html.npos; at += length) {
+    length = htmlTagLength(html.substr(at));
+    if (length == 0) break;
+    const HtmlTag tag(html.substr(at, length));
+    if (sameNoCase(tag.name, "base") && !tag.valueOf("href").empty()) return tag.valueOf("href");
+  }
+  return {};
+}
+
 void keepBodyOnly(StringBuffer& html) {
   std::string_view text = html.view();
   const size_t body = findNoCase(text, "<body");
@@ -98,7 +112,7 @@ class MhtmlUnpack::Unpacking {
     }
     for (const auto& [part, path] : files) isComplete = writePart(*part, path) && isComplete;
     if (m_wanted.m_rewriteHtml) {
-      html.setString(withNewReferences(html.view(), &Names::inPage));
+      html.setString(withNewReferences(html.view(), *m_html, &Names::inPage));
       html.toCRLF();
       declareCharset(html);
       if (!m_wanted.m_keepWholeHtml) keepBodyOnly(html);
@@ -211,7 +225,7 @@ class MhtmlUnpack::Unpacking {
     const std::string_view body = part.getBodyRef().view();
     DataBuffer changed;
     if (hasReferences || codePage) {
-      const std::string text = hasReferences ? withNewReferences(body, &Names::inPart) : std::string(body);
+      const std::string text = hasReferences ? withNewReferences(body, part, &Names::inPart) : std::string(body);
       EncodingConvert converter;
       converter.writeReferences();  // for new names of files; the text itself came in this charset
       converter.EncConvert(codePage ? CodePage::utf8 : 0, codePage, text.data(), text.size(), changed, m_log).anyway();
@@ -281,11 +295,32 @@ class MhtmlUnpack::Unpacking {
     return named == m_byName.end() ? nullptr : &named->second;
   }
 
+  // From where the addresses of a page or a style sheet count.
+  struct Base {
+    std::string_view href;  // as the page gives it
+    MhtSource source;
+  };
+
+  // What has to stand in place of an address.
+  std::optional<std::string> newReference(std::string_view address, const Base& base, std::string Names::*name) const {
+    const bool isBase = address.data() <= base.href.data() && base.href.data() < address.data() + address.size();
+    if (isBase) return "";  // the files lie beside the page now
+    if (const Names* const found = find(address)) return found->*name;
+    const std::string url = base.source.resolve(address);
+    if (url == address) return {};
+    if (const Names* const found = find(url)) return found->*name;
+    return base.href.empty() ? std::nullopt : std::optional(url);
+  }
+
   // What is longer stays as it is.
   static constexpr size_t kLongestAddress = 5000, kLongestId = 998;
 
   // One pass: src, href and background, url(...) in styles, and each cid: wherever it stands.
-  std::string withNewReferences(std::string_view html, std::string Names::*name) const {
+  std::string withNewReferences(std::string_view html, const MimeMessage2& part, std::string Names::*name) const {
+    Base base{part.hasType("text/css") ? std::string_view() : findBase(html), {}};
+    base.source.base = decodedField(part, "Content-Location", m_log);
+    if (!base.href.empty()) base.source.base = base.source.resolve(withoutEscapes(base.href));
+    if (!isWebUrl(base.source.base)) base.source.base.clear();
     std::string out;
     out.reserve(html.size() + html.size() / 8);
     size_t copied = 0;
@@ -296,18 +331,19 @@ class MhtmlUnpack::Unpacking {
     for (size_t at = 0; (at = html.find_first_of("=:(", at)) != html.npos; ++at) {
       if (html[at] == '=') {
         size_t from = 0, to = 0;
-        const Names* const names = findAttribute(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
-        if (!names) continue;
-        const std::string& reference = names->*name;
+        if (!findAttribute(html, at, from, to)) continue;
+        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, name);
+        if (!reference) continue;
         // With the blanks that some pages have around the sign, and with quotes, whatever was there.
         const bool isQuoted = html[from - 1] == '"' || html[from - 1] == '\'';
-        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + reference : "=\"" + reference + "\"");
+        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + *reference : "=\"" + *reference + "\"");
         at = to - 1;
       } else if (html[at] == '(') {
         size_t from = 0, to = 0;
-        const Names* const names = findStyleUrl(html, at, from, to) ? find(html.substr(from, to - from)) : nullptr;
-        if (!names) continue;
-        replace(from, to, names->*name);
+        if (!findStyleUrl(html, at, from, to)) continue;
+        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, name);
+        if (!reference) continue;
+        replace(from, to, *reference);
         at = to - 1;
       } else if (at >= copied + 3 && beginsNoCase(html.substr(at - 3), "cid:") &&
                  (at == 3 || !isWordChar(html[at - 4]))) {
