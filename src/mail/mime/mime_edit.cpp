@@ -159,7 +159,12 @@ void MimeMessage2::clearCharset(LogBase& log) { setCharsetObj(_qxCharset(), log)
 // ---- Disposition, file name, transfer encoding ----
 
 void MimeMessage2::setDisposition(const char* disposition, const char* filename, LogBase& log) {
-  StringBuffer value(orEmpty(disposition));
+  StringBuffer value(orEmpty(disposition)), field;
+  // The server that a form is sent to knows the file by the name of its field.
+  if (sameNoCase(value.view(), "form-data") && m_header.getFieldAttribute("Content-Disposition", "name", field)) {
+    value.append("; name=");
+    appendQuotedValue(value, field.view());
+  }
   if (const std::string_view name = orEmpty(filename); !name.empty()) {
     value.append("; filename=");
     appendQuotedValue(value, name);

@@ -74,6 +74,9 @@ test('header fields', () => {
   mime.RemoveHeaderField('X-A', true);
   mime.SetHeaderField('Subject', '');
   assert.strictEqual(fieldNames(mime), 'Content-Type');
+  mime.SetHeaderField('Content-Disposition', 'form-data; name="a; b"; filename=old.txt');
+  mime.Filename = 'ü.txt';
+  assert.strictEqual(mime.GetHeaderFieldAttribute('Content-Disposition', 'name'), 'a; b', 'the field of a form');
   mime.SetBody('12345');
   mime.AddContentLength();
   assert.strictEqual(mime.GetHeaderField('Content-Length'), '5');
