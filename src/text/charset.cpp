@@ -58,6 +58,7 @@ std::string normalised(std::string_view text) {
   }
   std::erase_if(name, [](char c) { return c == '"' || c == '\''; });
   if (name.starts_with("iso8859")) name.insert(name.begin() + 3, '-');  // so Java once wrote it
+  if (name.starts_with("cp-")) name.erase(2, 1);
   return name;
 }
 
