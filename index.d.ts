@@ -10245,7 +10245,7 @@ export class ZipCrc extends ReportingObject {
 export class ZipEntry extends ReportingObject {
   /** The comment of the entry. */
   Comment: string;
-  /** Its size in the archive; -1 from 4 GB on. */
+  /** Its size in the archive; -1 from 2 GB on. */
   readonly CompressedLength: number;
   /** Its size in the archive. */
   readonly CompressedLength64: number;
@@ -10275,7 +10275,7 @@ export class ZipEntry extends ReportingObject {
   readonly IsDirectory: boolean;
   /** Whether it is marked as text. */
   TextFlag: boolean;
-  /** The size of its data; -1 from 4 GB on. */
+  /** The size of its data; -1 from 2 GB on. */
   readonly UncompressedLength: number;
   /** The size of its data. */
   readonly UncompressedLength64: number;

@@ -41,7 +41,7 @@ void ClsZipEntry::change(const std::function<void(ZipEntryBase&)>& change) {
   put_LastMethodSuccess(false);
 }
 
-static int32_t shortLength(uint64_t length) { return int32_t(std::min<uint64_t>(length, UINT32_MAX)); }
+static int32_t shortLength(uint64_t length) { return length > INT32_MAX ? -1 : int32_t(length); }
 
 int32_t ClsZipEntry::get_CompressedLength() { return shortLength(get_CompressedLength64()); }
 int64_t ClsZipEntry::get_CompressedLength64() { return ask(&ZipEntryBase::getCompressedSize64); }

@@ -27,7 +27,7 @@ class ClsZipEntry : public ClsBase {
   /// The comment of the entry.
   void get_Comment(XString& out);
   void put_Comment(const XString& text);
-  /// Its size in the archive; -1 from 4 GB on.
+  /// Its size in the archive; -1 from 2 GB on.
   int32_t get_CompressedLength();
   /// Its size in the archive.
   int64_t get_CompressedLength64();
@@ -60,7 +60,7 @@ class ClsZipEntry : public ClsBase {
   /// Whether it is marked as text.
   bool get_TextFlag();
   void put_TextFlag(bool on);
-  /// The size of its data; -1 from 4 GB on.
+  /// The size of its data; -1 from 2 GB on.
   int32_t get_UncompressedLength();
   /// The size of its data.
   int64_t get_UncompressedLength64();

@@ -231,6 +231,8 @@ test('entries that lie about their size, their CRC or their place fail, and leav
   odd[second + 38] |= 0x10; // and marks a file as a folder
   assert.strictEqual(textOf(opened(odd), 'b'), 'b');
   assert.strictEqual(opened(odd).Unzip(dir('odd')), 2);
+  odd.writeUInt32LE(3e9, first + 24);
+  assert.strictEqual(opened(odd).FirstEntry().UncompressedLength, -1);
   fails(make(), 'OpenFromMemory', [good.subarray(0, -1)], /Failed to find end-of-central/);
   const comment = 'PK\x05\x06 stands in this comment, and more behind it';
   assert.strictEqual(opened(bytesOf({ a: 'a' }, { Comment: comment })).Comment, comment);
