@@ -39,7 +39,7 @@ const doing = (make, options) => ({
       text,
       then(seen, result) {
         if (result === false || result === null || result instanceof Error) seen.fault ??= 'failed';
-        then?.(seen, result);
+        else then?.(seen, result);
       },
     };
   },
@@ -87,9 +87,12 @@ const steps = {
       },
     };
   }, { when: (view) => view.saved && view.saved.size < names.length }),
-  'a password': doing(() => ({
-    text: "Object.assign(z, { Encryption: 4, EncryptPassword: 'pw', DecryptPassword: 'pw' })",
-    then: (view) => { view.isEncrypted = true; } })),
+  'a password': doing((random) => ({
+    text: `Object.assign(z, { ${random.pick(['Encryption: 4', 'PasswordProtect: true'])}, EncryptPassword: 'pw', DecryptPassword: 'pw' })`,
+    then: (view) => { view.isEncrypted = true; } }), { when: (view) => !view.isEncrypted }),
+  'another password': doing((random) => ({
+    text: `(z.EncryptPassword = ${literal(random.pick(['pw', 'pä', 'other']))}) && z.WriteZip()`,
+    then: (view) => { view.saved = new Map(view.entries); } }), { when: (view) => view.isEncrypted }),
   'another level': { make: (random) => ({ text: `z.SetCompressionLevel(${random.pick([0, 1, 6, 9])})` }) },
 };
 
@@ -132,10 +135,14 @@ module.exports = {
     for (const [name, data] of view.entries) if (!z.GetEntryByName(name)?.Inflate().equals(data)) return ['an entry'];
     if (!z.WriteZip()) return ['writing'];
     if (view.isEncrypted) {
-      const reader = Object.assign(new tolvane.Zip(), { DecryptPassword: 'pw' });
+      const reader = Object.assign(new tolvane.Zip(), { EncryptPassword: z.EncryptPassword });
       reader.OpenZip(file);
-      const found = new Map([...view.entries.keys()].map((name) => [name, reader.GetEntryByName(name)?.Inflate()]));
-      return isSame(found, view.entries) ? [] : ['the encrypted file'];
+      for (let i = 0; i < 20; i++) { // of wrong ones that are tried first, the old encryption lets some pass
+        reader.DecryptPassword = `wrong${i}`;
+        const found = new Map([...view.entries.keys()].map((name) => [name, reader.GetEntryByName(name)?.Inflate()]));
+        if (!isSame(found, view.entries)) return ['the encrypted file'];
+      }
+      return [];
     }
     return isSame(readZip(fs.readFileSync(file)), view.entries) ? [] : ['the file'];
   },
