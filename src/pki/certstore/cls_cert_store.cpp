@@ -23,12 +23,11 @@ bool hasPart(const TolvaneX509& cert, const XString& wanted) {
 bool hasAddress(const TolvaneX509& cert, const XString& wanted) { return cert.isForEmail(wanted); }
 
 // Other programs write hexadecimal with blanks or colons, in either case, and serial numbers without leading zeros.
+// What is copied from a window that shows a certificate may begin with an invisible mark.
 bool isSameHex(const XString& text, const XString& wanted) {
-  XString digits(wanted.getUtf8());
-  digits.removeCharOccurances(' ');
-  digits.removeCharOccurances(':');
-  return !digits.isEmpty() &&
-         equalsNoCase(comparableSerial(text.view()).data(), comparableSerial(digits.view()).data());
+  std::string digits(wanted.view());
+  std::erase_if(digits, [](char c) { return hexDigitValue(c) < 0; });
+  return !digits.empty() && equalsNoCase(comparableSerial(text.view()).data(), comparableSerial(digits).data());
 }
 
 bool hasSerial(const TolvaneX509& cert, const XString& wanted) {

@@ -35,7 +35,7 @@ test('a CertStore keeps each certificate once, and finds it', () => {
   for (const [by, text, name] of [
     ['Serial', ` ${server.SerialNumber}\n`, 'server'],
     ['Serial', server.SerialNumber.toLowerCase().replace(/..\B/g, '$&:'), 'server'],
-    ['Sha1Thumbprint', client.Sha1Thumbprint.toLowerCase().replace(/../g, '$& '), 'client'],
+    ['Sha1Thumbprint', `\u200e${client.Sha1Thumbprint.toLowerCase().replace(/../g, '$& ')}`, 'client'],
     ['SubjectCN', server.SubjectCN, 'server'],
     ['SubjectCN', server.SubjectCN.toUpperCase()],
     ['SubjectE', client.Rfc822Name.toUpperCase(), 'client'],
