@@ -140,8 +140,8 @@ TEST(SystemCerts, BuildsChains) {
       {{testCert("server"), testCert("sub")}, true, false, "2"},
       {{testCert("below-twin"), testCert("root")}, true, false, "failed"},
       {{testCert("below-twin"), testCert("root")}, true, true, "2 to the root"},
-
-      {{patched("sub", testX509("root")->subjectKeyId(), testX509("sub")->subjectKeyId())}, true, true, "failed"},
+      // The issuer has the same key, and is not known.
+      {{patched("sub", testX509("root")->subjectKeyId(), testX509("sub")->subjectKeyId())}, true, true, "1"},
   };
   for (const auto& [known, includeRoot, skipVerify, expected] : cases) {
     SystemCertsHolder holder;

@@ -12,26 +12,31 @@ const { isDeepStrictEqual } = require('node:util');
 const tolvane = require('../..');
 const { literal } = require('./machine');
 
-// A small authority with an old and a renewed certificate for Ann, one for Bob on a curve, and one that signs itself.
+// A small authority with an old and a renewed certificate for Ann, one for Bob on a curve, one for a server that has the
+// key of the authority, and one that signs itself.
 function people(folder) {
   const openssl = (...args) => execFileSync('openssl', args, { cwd: folder, stdio: 'pipe' });
   const make = (name, kind, issuer, days) => {
     if (!fs.existsSync(`${folder}/${name}.key`)) openssl('genpkey', ...kind, '-out', `${name}.key`);
     openssl('req', '-new', '-key', `${name}.key`, '-subj', `/CN=${name}`, '-out', 'csr');
     const by = issuer ? ['-CA', `${issuer}.crt`, '-CAkey', `${issuer}.key`, '-CAcreateserial'] : ['-signkey', `${name}.key`];
-    openssl('x509', '-req', '-in', 'csr', ...by, '-days', days, '-out', `${name}.crt`);
+    openssl('x509', '-req', '-in', 'csr', '-extfile', 'extensions', ...by, '-days', days, '-out', `${name}.crt`);
     return fs.readFileSync(`${folder}/${name}.crt`, 'utf8');
   };
   const rsa = ['-algorithm', 'RSA', '-pkeyopt', 'rsa_keygen_bits:2048'];
   const curve = ['-algorithm', 'EC', '-pkeyopt', 'ec_paramgen_curve:P-256'];
+  fs.writeFileSync(`${folder}/extensions`, 'subjectKeyIdentifier=hash\nauthorityKeyIdentifier=keyid\n');
   const root = make('root', rsa, '', '3000');
   const old = make('ann', rsa, 'root', '1');
   const renewed = make('ann', rsa, 'root', '900');
   const bob = make('bob', curve, 'root', '900');
+  fs.copyFileSync(`${folder}/root.key`, `${folder}/server.key`);
+  const server = make('server', rsa, 'root', '900');
   const self = make('self', curve, '', '900');
   const key = (name) => fs.readFileSync(`${folder}/${name}.key`, 'utf8');
   return {
-    ann: key('ann') + renewed + root, 'ann, renewed': key('ann') + old + renewed + root, bob: key('bob') + bob + root, self: key('self') + self,
+    ann: key('ann') + renewed + root, 'ann, renewed': key('ann') + old + renewed + root, bob: key('bob') + bob + root,
+    server: key('server') + server, self: key('self') + self,
   };
 }
 

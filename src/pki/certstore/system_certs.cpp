@@ -34,13 +34,13 @@ Ref<TolvaneX509> findKeyIdInStores(std::initializer_list<StoreName> stores, std:
       stores,
       [&](const TolvaneX509& cert) {
         if (cert.subjectKeyId() != keyId) return StoreMatch::No;
-        return cert.isSelfIssued() ? StoreMatch::Yes : StoreMatch::Fallback;
+        return cert.isSelfSigned() ? StoreMatch::Yes : StoreMatch::Fallback;
       },
       log);
 }
 
 bool mayBeCrossSignedRoot(const TolvaneX509& cert) {
-  if (cert.isSelfIssued()) return false;
+  if (cert.isSelfSigned()) return false;
   XString name;
   cert.getSubjectPart(kOidCommonName, name);
   return name.endsWithStr(" CA") || name.endsWithStr("CA Root") ||
@@ -201,7 +201,7 @@ Certificate* SystemCerts::findByCommonName(const char* commonName, LogBase& log)
 }
 
 Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& log) {
-  if (cert.x509().isSelfIssued()) return nullptr;
+  if (cert.x509().isSelfSigned()) return nullptr;
   const CritSecExitor lock(this);
   Certificate* const issuer = findAnyIssuer(cert.x509(), log);
   return issuer ? nearestToTrust(*issuer, log) : nullptr;
@@ -217,7 +217,7 @@ Certificate* SystemCerts::nearestToTrust(Certificate& authority, LogBase& log) {
   for (Certificate* const twin : m_repository.findTwins(authority.x509())) {
     const TolvaneX509& x509 = twin->x509();
     if (x509.isExpired() || (twin->cameWithMessage && !authority.cameWithMessage)) continue;
-    if (x509.isSelfIssued()) {
+    if (x509.isSelfSigned()) {
       if (x509.isSignedBy(x509, quiet)) best = twin;
     } else if (const Ref<TolvaneX509> root = findTrustedIssuer(x509); root && x509.isSignedBy(*root, quiet)) {
       return twin;
@@ -229,12 +229,11 @@ Certificate* SystemCerts::nearestToTrust(Certificate& authority, LogBase& log) {
 }
 
 Certificate* SystemCerts::findAnyIssuer(const TolvaneX509& issued, LogBase& log) {
-  // The identifier follows from the key alone, which its owner may use for other certificates too.
   Certificate* const withKeyId = findByKeyId(issued.authorityKeyId(), log);
-  if (withKeyId && withKeyId->x509().subjectValues() == issued.issuerValues()) return withKeyId;
+  if (withKeyId && issued.isIssuedBy(withKeyId->x509())) return withKeyId;
   Certificate* const withName = m_repository.findIssuerByName(issued);
-  if (LogNull quiet; withName && (!withKeyId || issued.isSignedBy(withName->x509(), quiet))) return withName;
-  if (withKeyId) return withKeyId;
+  if (LogNull quiet; withName && (issued.isIssuedBy(withName->x509()) || issued.isSignedBy(withName->x509(), quiet)))
+    return withName;
   if (Certificate* const issuer = remember(findTrustedIssuerInList(issued), log)) return issuer;
   const auto match = [&](const TolvaneX509& candidate) {
     return issued.isIssuedBy(candidate) ? matchIfValid(candidate) : StoreMatch::No;
@@ -256,15 +255,15 @@ bool SystemCerts::buildCertChain(Certificate& cert, bool includeRoot, bool skipV
                                  bool& reachedRoot, LogBase& log) {
   const LogContextExitor context(log, "buildCertChain");
   reachedRoot = false;
-  std::vector<std::string> seen;
+  std::vector<std::string_view> seen;  // by their bytes: an authority has a certificate for each of its keys
   for (Certificate *current = &cert, *issuer; current; current = issuer) {
     XString subject;
     current->getSubjectDN(subject, log);
     log.LogDataX(seen.empty() ? "startCertDN" : "nextCertDN", subject);
-    if (std::ranges::find(seen, subject.view()) != seen.end())
-      return refuse("Detected an infinite certificate issuer loop.", log);
+    const std::string_view der = current->x509().der();
+    if (std::ranges::find(seen, der) != seen.end()) return refuse("Detected an infinite certificate issuer loop.", log);
     if (seen.size() == kMaxChainLength) return refuse("Aborting because cert chain is too long.", log);
-    seen.emplace_back(subject.view());
+    seen.push_back(der);
 
     const bool isRoot = current->isSelfSigned();
     issuer = sysCertsFindIssuer(*current, log);

@@ -37,7 +37,7 @@ class SystemCerts : public RefCountedObject {
   Certificate* findBySubjectDN(const char* dn, const char* storeDn, LogBase& log);
   Certificate* findByEmailAddr(const char* email, LogBase& log, bool mustHaveKey = false);  // the private one
   Certificate* findByCommonName(const char* commonName, LogBase& log);     // in the system's stores alone
-  Certificate* sysCertsFindIssuer(const Certificate& cert, LogBase& log);  // null for a self-issued one
+  Certificate* sysCertsFindIssuer(const Certificate& cert, LogBase& log);  // null for a self-signed one
 
   // Replace keyDer, which then wipes itself, and certDer, which may be null.
   bool findPrivateKey(const char* serial, const char* issuerCN, const char* issuerDN, DataBuffer& keyDer,

@@ -50,7 +50,7 @@ class PathSearch {
   // Goes on from the last certificate of the path. Leaves the path as it was when that leads nowhere.
   bool climb() {
     const Ref<TolvaneX509> top = m_path.back();
-    if (top->isSelfIssued()) {
+    if (top->isSelfSigned()) {
       if (isTrustedRoot(*top)) return isAccepted();
       // An authority signs the certificate of its new key with the old one, and all names in it are its own.
       if (top->isSignedBy(*top, m_quiet)) return endAt(top);

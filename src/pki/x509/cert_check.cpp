@@ -141,7 +141,7 @@ bool mayIssue(const TolvaneX509& issuer, CertPath below, LogBase& log) {
       log.LogDataInt64("pathLength", *pathLength);
       return refuse(issuer, "More certificate authorities stand below the issuer than it allows.", log);
     }
-  } else if (LogNull quiet; !issuer.isSelfIssued() || !issuer.verifyCertSignature(nullptr, quiet)) {
+  } else if (LogNull quiet; !issuer.isSelfSigned() || !issuer.verifyCertSignature(nullptr, quiet)) {
     return refuse(issuer, "The issuer has no basic constraints and is not a trusted root.", log);
   }
   if (!allowsKeyUsage(issuer, kKeyCertSign))

@@ -42,7 +42,7 @@ class Certificate : public RefCountedObject {
 
   void getSerialNumber(XString& out) const { m_x509->getSerialNumber(out); }
   bool isExpired() const { return m_x509->isExpired(); }
-  bool isSelfSigned() const { return m_x509->isSelfIssued(); }  // by its names
+  bool isSelfSigned() const { return m_x509->isSelfSigned(); }
   bool forSecureEmail() const;
   bool verifyCertSignature(const Certificate* issuer, LogBase& log) const {
     return m_x509->verifyCertSignature(issuer ? &issuer->x509() : nullptr, log);

@@ -116,10 +116,10 @@ class TolvaneX509 : public RefCountedObject {
   bool x509ToXmlInfo(ClsXml& parent, LogBase& log) const;  // adds a summary below the node
 
   // Relations. The first two go by names and key identifiers, which anybody can copy.
-  bool isSelfIssued() const { return m_subjectValues == m_issuerValues; }
+  bool isSelfSigned() const;
   bool isIssuedBy(const TolvaneX509& candidate) const;
   bool isSignedBy(const TolvaneX509& issuer, LogBase& log) const;
-  // isSignedBy, where a self-issued certificate needs no issuer but must be trusted. Until a list of roots has been
+  // isSignedBy, where a self-signed certificate needs no issuer but must be trusted. Until a list of roots has been
   // activated every root is: whoever checks a peer asks isTrustedRoot (certstore/trusted_roots.h).
   bool verifyCertSignature(const TolvaneX509* issuer, LogBase& log) const;
 

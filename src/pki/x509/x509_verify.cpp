@@ -167,7 +167,7 @@ bool TolvaneX509::verifyCertSignature(const TolvaneX509* issuer, LogBase& log) c
     log.LogData("certSubject", m_subjectValues.c_str());
     if (issuer) log.LogData("issuerDN", issuer->m_subjectValues.c_str());
   }
-  if (!issuer && !isSelfIssued()) return refuse("Cannot verify certificate without issuer's public key.", log);
+  if (!issuer && !isSelfSigned()) return refuse("Cannot verify certificate without issuer's public key.", log);
   return isSignedBy(issuer ? *issuer : *this, log) && (issuer || acceptsRoot(*this, log));
 }
 

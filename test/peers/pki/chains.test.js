@@ -81,15 +81,19 @@ test('an unknown extension counts when it is critical', () => {
   }
 });
 
-test('authorities are told apart by all attributes of a part of their names', () => {
-  const nameOf = (unit) => `/O=Own/CN=PKI+OU=${unit}`;
-  const top = trust(issue(nameOf('Root'), rootKey, null, isCa));
-  const sub = issue(nameOf('Sub'), subKey, top, isCa);
-  const chain = [leafOf(sub, '/CN=Leaf'), sub, top];
-  assert.deepStrictEqual([ours(...chain), theirs(...chain)], [true, true]);
-  const cert = new tolvane.Cert();
-  for (const { der } of chain.reverse()) must(cert, 'SetFromEncoded', der.toString('base64'));
-  assert.deepStrictEqual([cert.IssuerDN, cert.VerifySignature(), cert.GetCertChain().NumCerts], ['O=Own, CN=PKI + OU=Sub', true, 3]);
+test('authorities are told apart by all attributes of their names', () => {
+  for (const [rootName, subName, leafName, issuerDn] of [
+    ['/O=Own/CN=PKI+OU=Root', '/O=Own/CN=PKI+OU=Sub', '/CN=Leaf', 'O=Own, CN=PKI + OU=Sub'],
+    ['/O=Own', '/OU=Own', '/CN=Own', 'OU=Own'],
+  ]) {
+    const top = trust(issue(rootName, rootKey, null, isCa));
+    const sub = issue(subName, subKey, top, isCa);
+    const chain = [leafOf(sub, leafName), sub, top];
+    assert.deepStrictEqual([ours(...chain), theirs(...chain)], [true, true], subName);
+    const cert = new tolvane.Cert();
+    for (const { der } of chain.reverse()) must(cert, 'SetFromEncoded', der.toString('base64'));
+    assert.deepStrictEqual([cert.IssuerDN, cert.VerifySignature(), cert.GetCertChain().NumCerts], [issuerDn, true, 3]);
+  }
   trust(root);
 });
 

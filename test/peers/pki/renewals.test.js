@@ -18,6 +18,25 @@ function issue(name, key, days) {
   const pfx = openssl('pkcs12', '-export', '-in', file, '-inkey', key, '-passout', 'pass:pw');
   return { name, key, file, pfx, pem: fs.readFileSync(file, 'utf8'), der: new crypto.X509Certificate(fs.readFileSync(file)).raw };
 }
+function issueBy(name, key, issuer) {
+  const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
+  const pem = openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args);
+  return { key, pem, file: dir(`${name}-${issuer ? 'signed' : 'own'}.pem`, pem) };
+}
+
+// A Cert that holds the last one and knows the others.
+function certOf(...issued) {
+  const cert = new tolvane.Cert();
+  for (const { pem } of issued) must(cert, 'SetFromEncoded', `${pem}`);
+  return cert;
+}
+
+function trust({ file }) {
+  const roots = new tolvane.TrustedRoots();
+  must(roots, 'LoadCaCertsPem', file);
+  must(roots, 'Activate');
+}
+
 const [firstKey, secondKey] = [newKey('first.key'), newKey('second.key')];
 const first = issue('first', firstKey, 10);
 const second = issue('second', secondKey, 20);
@@ -77,11 +96,6 @@ test('a root that was renewed under its name is trusted beside the old one', () 
 });
 
 test('an authority that an older one has signed too leads to the root that is trusted, in whatever order they came', () => {
-  const issueBy = (name, key, issuer) => {
-    const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
-    const pem = openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args);
-    return { key, pem, file: dir(`${name}-${issuer ? 'signed' : 'own'}.pem`, pem) };
-  };
   const old = issueBy('Old', firstKey);
   const sharedKey = newKey('shared.key');
   const own = issueBy('New', secondKey);
@@ -95,12 +109,9 @@ test('an authority that an older one has signed too leads to the root that is tr
     [old, [cross], [own, cross], [cross, own], [between, far, forged], [forged, far, between]],
     [own, [cross], [own, cross], [cross, own]],
   ]) {
-    const roots = new tolvane.TrustedRoots();
-    must(roots, 'LoadCaCertsPem', trusted.file);
-    must(roots, 'Activate');
+    trust(trusted);
     for (const [i, known] of ways.entries()) {
-      const cert = new tolvane.Cert();
-      for (const { pem } of [...known, leaf]) must(cert, 'SetFromEncoded', `${pem}`);
+      const cert = certOf(...known, leaf);
       assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], `${trusted.file} ${i}`);
     }
   }
@@ -156,20 +167,34 @@ test('two people whose private authorities gave them one number both open their 
 });
 
 test('an authority with a new key: its old root does not stop a signature, and vouches for the new one', () => {
-  const issueBy = (name, key, issuer) => {
-    const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
-    const pem = openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args);
-    return { key, pem, file: dir(`rolled-${name}-${args.length}.pem`, pem) };
-  };
   const oldRoot = issueBy('Company CA', firstKey);
   const newRoot = issueBy('Company CA', secondKey, oldRoot);
   const leaf = issueBy('Person', newKey('person.key'), newRoot);
-  const signer = new tolvane.Cert();
-  must(signer, 'SetFromEncoded', `${oldRoot.pem}`);
-  must(signer, 'SetFromEncoded', `${leaf.pem}`);
+  const signer = certOf(oldRoot, leaf);
   must(signer, 'SetPrivateKeyPem', fs.readFileSync(leaf.key, 'utf8'));
   const crypt = new tolvane.Crypt2();
   must(crypt, 'SetSigningCert', signer);
   const signature = dir('signature', must(crypt, 'SignBytes', Buffer.from('text')));
   openssl('cms', '-verify', '-inform', 'DER', '-in', signature, '-content', dir('content', 'text'), '-noverify', '-binary');
+
+  trust(oldRoot);
+  const cert = certOf(oldRoot, newRoot, leaf);
+  assert.deepStrictEqual([cert.TrustedRoot, cert.VerifySignature(), cert.GetCertChain().NumCerts], [true, true, 3]);
+});
+
+test('authorities that have signed only each other lead nowhere', () => {
+  const one = issueBy('One', firstKey, issueBy('Two', secondKey));
+  const cert = certOf(one, issueBy('Two', secondKey, one));
+  assert.deepStrictEqual([cert.VerifySignature(), cert.GetCertChain()], [false, null]);
+});
+
+test('a server can have the key of its authority', () => {
+  const authority = issueBy('Home', firstKey);
+  const server = issueBy('Server', firstKey, authority);
+  for (const known of [[server], [authority, server]]) {
+    const cert = certOf(...known);
+    must(cert, 'SetPrivateKeyPem', fs.readFileSync(firstKey, 'utf8'));
+    assert.strictEqual(must(cert, 'GetCertChain').NumCerts, known.length);
+    must(cert, 'ExportToPfxData', 'pw', true);
+  }
 });
