@@ -202,7 +202,8 @@ void MimeMessage2::Writer::writeLeaf(const MimeMessage2& part) {
   }
   DataBuffer converted;
   const uint32_t codePage = isFile ? 0 : codePageOfText(part);
-  if (codePage && (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage)) &&
+  const auto isText = [bytes] { return isValidUtf8(bytes.data(), bytes.size(), uint32_t(bytes.size())); };
+  if (codePage && isText() && (isEncoded || m_goal != Goal::String || hasSevenBitText(codePage)) &&
       EncodingConvert().EncConvert(CodePage::utf8, codePage, bytes.data(), bytes.size(), converted, m_log)) {
     bytes = converted.view();
   }

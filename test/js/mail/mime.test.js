@@ -206,6 +206,9 @@ test('texts of every charset come out as what they say', () => {
     const copy = loaded(price.GetMimeBytes(), 'LoadMimeBytes');
     assert.deepStrictEqual([copy.Charset, copy.GetBodyDecoded()], [named, '5 €']);
   }
+  const given = make({ ContentType: 'text/plain', Charset: 'iso-8859-1' });
+  must(given, 'SetBodyFromBinary', Buffer.from('Grüße', 'latin1'));
+  assert.strictEqual(loaded(given.GetMimeBytes(), 'LoadMimeBytes').GetBodyDecoded(), 'Grüße');
   // A string can't hold bytes: there they are in base64, for that once.
   const image = make({ ContentType: 'image/png' });
   image.SetBodyFromBinary(Buffer.from([137, 0]));
