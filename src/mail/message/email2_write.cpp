@@ -192,7 +192,8 @@ bool Email2::writePart(Writer& writer, bool contentFieldsOnly) {
        .leavesOut = writer.form == MailForm::Draft || writer.form == MailForm::Text ? isNoteOrHidden : isHidden,
        .contentFieldsOnly = contentFieldsOnly,
        .encoding = encoding,
-       .content = isKept ? &m_received : nullptr},
+       .content = isKept ? &m_received : nullptr,
+       .isContentNew = !isKept},
       log);
   if (!contentFieldsOnly) addWishes(writer.form, header, log);
   header.trimTrailingCRLFs();

@@ -279,6 +279,7 @@ uint32_t headerCodePage(uint32_t asked, uint32_t loaded) {
 }  // namespace
 
 void MimeHeader::getMimeHeader(StringBuffer& out, const Form& form, LogBase& log) const {
+  static constexpr std::string_view kMeasures[] = {"Content-Length", "Content-MD5"};
   const uint32_t codePage = headerCodePage(form.codePage, m_codePage);
   const uint32_t start = out.getSize();
   bool wroteContentFields = false;
@@ -286,6 +287,7 @@ void MimeHeader::getMimeHeader(StringBuffer& out, const Form& form, LogBase& log
     const std::string_view name = field->name().view();
     if (form.leavesOut && form.leavesOut(name)) continue;
     if (form.contentFieldsOnly && !isContentField(*field)) continue;
+    if (form.isContentNew && field->isReceived() && isAmong(*field, kMeasures)) continue;
     if (form.content && beginsNoCase(name, "content-")) {
       if (!std::exchange(wroteContentFields, true)) form.content->appendContentFields(form.encoding, out);
       continue;

@@ -88,6 +88,7 @@ class MimeHeader : public TolvaneObject {
     bool contentFieldsOnly = false;                      // the three that removeNonContentFields keeps
     const char* encoding = nullptr;                      // in which that content will be sent; null: as it came
     const ReceivedText* content = nullptr;               // whose fields stand in place of those about the content
+    bool isContentNew = false;                           // what came about its length and checksum is left out
   };
   // Writes the fields, without a line end behind the last one.
   void getMimeHeader(StringBuffer& out, const Form& form, LogBase& log) const;

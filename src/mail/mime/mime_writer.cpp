@@ -148,8 +148,11 @@ void MimeMessage2::Writer::writePart(MimeMessage2& part) {
   const char* const instead = keepsContent ? nullptr : encodingInstead(part);
   if (instead) part.setTransferEncoding(instead, m_log);
 
-  part.m_header.getMimeHeader(
-      header, {.codePage = part.getCharsetCodePage(), .content = keepsContent ? &received : nullptr}, m_log);
+  part.m_header.getMimeHeader(header,
+                              {.codePage = part.getCharsetCodePage(),
+                               .content = keepsContent ? &received : nullptr,
+                               .isContentNew = !keepsContent},
+                              m_log);
   if (!header.isEmpty()) appendLine(header.view(), {});
   m_out.append("\r\n", 2);
   writeBody(part);

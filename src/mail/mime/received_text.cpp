@@ -17,8 +17,9 @@ void ReceivedText::appendContentFields(const char* encoding, StringBuffer& out) 
   for (LineReader lines(text.substr(0, text.size() - content.size())); lines.next() && !lines.line.empty();) {
     const bool goesOn = lines.line[0] == ' ' || lines.line[0] == '\t';
     if (!goesOn) {
-      isWanted =
-          beginsNoCase(lines.line, "content-") && !(encoding && beginsNoCase(lines.line, "content-transfer-encoding"));
+      const bool isOfEncoding =
+          beginsNoCase(lines.line, "content-transfer-encoding") || beginsNoCase(lines.line, "content-length");
+      isWanted = beginsNoCase(lines.line, "content-") && !(encoding && isOfEncoding);
     }
     if (!isWanted) continue;
     out.append(lines.line);
