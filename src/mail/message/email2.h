@@ -476,7 +476,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   Email2& firstLeaf();
   bool getBodyOfType(std::string_view type, StringBuffer& out) const;
   bool hasBodyOfType(std::string_view type) const;
-  int firstRelatedIndex() const;
+  const Email2* partThatShows() const;
   void collectMessages(std::vector<Email2*>& list) const;
   bool getStatusText(char asker, std::string_view& out, LogBase& log) const;
   bool readStatusFields(char asker, MimeHeader& fields, LogBase& log) const;

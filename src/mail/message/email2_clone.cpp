@@ -148,7 +148,12 @@ Email2::Part Email2::cloneToMht2(std::string_view html, LogBase& log) const {
   copy->fixRelated(log);
   copy->dropUnreferencedStrictAttachments(ShownItems(html), log);
   // Browsers show the first part only, so the page comes to the top.
-  const Email2* page = copy->getHtmlAlternative();
+  Email2* const page = copy->getHtmlAlternative();
+  if (page) {
+    for (const Email2* const rest : copy->getRestOfBody(*page)) {
+      page->changeBody().append(copy->extractPart(*rest)->m_body->view());
+    }
+  }
   Part made;
   if (!page) {
     StringBuffer text;

@@ -331,18 +331,22 @@ bool Email2::hasBodyOfType(std::string_view type) const {
 
 // ---- Related items ----
 
-// The first part of the enclosure is no item when it is the body that shows them.
-int Email2::firstRelatedIndex() const {
-  if (m_parts->empty()) return 0;
-  const Email2& first = *m_parts->front();
-  return first.isMultipart() || (first.typeBeginsWith("text/") && !first.isNamedFile()) ? 1 : 0;
+// The part of the enclosure that shows the others, which is no item. Some programs put a picture before it.
+const Email2* Email2::partThatShows() const {
+  const auto found = std::ranges::find_if(*m_parts, [&](const Part& part) {
+    const char* const type = part == m_parts->front() ? "text/" : "text/html";
+    return part->isMultipart() || (part->typeBeginsWith(type) && !part->isNamedFile());
+  });
+  return found == m_parts->end() ? nullptr : found->get();
 }
 
 std::vector<Email2*> Email2::getRelatedItems() const {
   std::vector<Email2*> list;
   const Email2* const related = findEnclosure(kRelated);
-  for (int i = related ? related->firstRelatedIndex() : 0; related && i < related->getNumParts(); ++i) {
-    list.push_back(related->getPart(i));
+  if (!related) return list;
+  const Email2* const body = related->partThatShows();
+  for (const Part& part : *related->m_parts) {
+    if (part.get() != body) list.push_back(part.get());
   }
   return list;
 }

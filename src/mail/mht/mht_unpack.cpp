@@ -100,9 +100,15 @@ class MhtmlUnpack::Unpacking {
     const int numParts = m_related->isMultipartAlternative() ? 0 : m_related->getNumParts();
     m_log.LogDataLong("numRelatedParts", numParts);
     std::vector<std::pair<const MimeMessage2*, std::string>> files;
+    bool isBehindPage = false;
     for (int i = 0; i < numParts; ++i) {
       const MimeMessage2& part = *m_related->getPart(i);
+      isBehindPage = isBehindPage || &part == m_html;
       if (&part == m_html || part.isMultipart()) continue;
+      if (isBehindPage && isRestOfPage(part)) {
+        html.append(part.getBodyRef().view());
+        continue;
+      }
       XString path;
       if (placePart(part, path)) {
         files.emplace_back(&part, path.getUtf8());
@@ -141,6 +147,12 @@ class MhtmlUnpack::Unpacking {
     } else if (!m_html) {
       m_html = root.getNumParts() ? root.getPart(0) : &root;
     }
+  }
+
+  // Some programs cut a page where a file is attached.
+  bool isRestOfPage(const MimeMessage2& part) const {
+    return m_related->isMultipartMixed() && part.hasType("text/html") && !part.isAttachment() &&
+           *part.getFilename() == 0 && part.contentType().m_name.isEmpty();
   }
 
   // Where the page lay. It may write the addresses of the parts relative to that.

@@ -138,6 +138,33 @@ test('what Body shows is no attachment, and every named file is one', () => {
   assert.strictEqual(fs.readdirSync(dir('twins')).length, 2);
 });
 
+test('what was said of the old content goes with it', () => {
+  const fields = 'Content-Length: 4\nContent-MD5: CY9rzUYh03PK3k6DJie09g==\n';
+  const text = () => email(`${head}${fields}\nold\n`), tree = mime(`${fields}\nold\n`);
+  const changed = text();
+  changed.Body = 'new text';
+  must(tree, 'SetBodyFromPlainText', 'new text');
+  for (const written of [changed.GetMime(), text().CreateReply().GetMime(), tree.GetMime()]) assert.doesNotMatch(written, /Content-(Length|MD5)/);
+  const kept = text();
+  kept.Subject = 'new';
+  assert.match(kept.GetMime(), /Content-Length: 4\r\nContent-MD5/);
+});
+
+test('a page is all of its parts, and no picture', () => {
+  const start = email('Content-Type: multipart/related; boundary=b; start="<a>"\n\n--b\nContent-Type: image/png\nContent-ID: <p>\n\npng\n--b\nContent-Type: text/html\nContent-ID: <a>\n\n<img src="cid:p">\n--b--\n');
+  assert.strictEqual(start.NumRelatedItems, 1);
+  start.DropRelatedItems();
+  assert.deepStrictEqual([start.NumRelatedItems, start.GetHtmlBody()], [0, '<img src="cid:p">']);
+
+  // Some programs cut it where a file is attached.
+  const cut = email(mixed('Content-Type: text/html\n\n<p>one</p>', 'Content-Type: application/pdf; name=a.pdf\n\npdf', 'Content-Type: text/html\n\n<p>two</p>'));
+  must(cut, 'UnpackHtml', dir('cut'), 'page.html', 'parts');
+  must(cut, 'CreateTempMht', dir('cut.mht'));
+  const archive = new tolvane.Email();
+  must(archive, 'LoadEml', dir('cut.mht'));
+  for (const page of [fs.readFileSync(dir('cut/page.html'), 'utf8'), archive.GetHtmlBody()]) assert.match(page, /one[^]*two/);
+});
+
 test('Body changes what it shows', () => {
   const both = new tolvane.Email();
   both.SetHtmlBody('<p>Hi NAME</p>');
