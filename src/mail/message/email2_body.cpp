@@ -12,8 +12,10 @@ namespace tolvane {
 
 // An e-mail that is nothing but a file, such as those of scanners, keeps it when it gets a text.
 void Email2::makeRoomForText(LogBase& log) {
+  // Of texts, an invitation says the same as the new one.
+  const bool mayBeBody = hasType("text/plain") || hasType("text/html") || hasType("text/calendar");
   const bool isFile = typeBeginsWith("application/") || typeBeginsWith("image/") || typeBeginsWith("audio/") ||
-                      typeBeginsWith("video/");
+                      typeBeginsWith("video/") || (!mayBeBody && isEmailAttachment(false, log));
   if (isFile && !m_body->isEmpty() && !typeContains("pkcs7") && !typeContains("edifact")) {
     convertToMultipartX("multipart/mixed", log);
   }

@@ -391,6 +391,13 @@ test('an e-mail that is nothing but a file', () => {
     const sent = load(email.GetMime());
     assert.deepStrictEqual(numbered(sent, 'GetAttachmentFilename', sent.NumAttachments), left, method);
   }
+  for (const type of ['application/pdf', 'text/csv']) {
+    const file = load(`Content-Type: ${type}; name=a.x`, 'Content-Transfer-Encoding: base64', '', 'eA==');
+    file.SetHtmlBody('<p>x</p>');
+    assert.deepStrictEqual([file.NumAttachments, file.GetAttachmentString(0, 'utf-8')], [1, 'x'], type);
+    file.DropAttachments();
+    assert.strictEqual(file.NumAttachments, 0);
+  }
   const order = newEmail();
   order.SetEdifactBody("UNB'", 'n', 'f.edi', 'utf-8');
   order.Body = 'text';
