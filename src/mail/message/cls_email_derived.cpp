@@ -1,6 +1,7 @@
 // What is made from an e-mail: copies, answers, reports, keys. And the patterns that are replaced when it is sent.
 #include <algorithm>
 #include <string>
+#include <vector>
 
 #include "core/classes/cls_string_array.h"
 #include "core/lists/pairs.h"
@@ -71,6 +72,27 @@ ClsEmail* ClsEmail::CreateReply() {
 
 // ---- Reports about this message ----
 
+namespace {
+
+// In a report about delivery, the fields about each recipient stand behind an empty line.
+class RecipientGroups {
+ public:
+  bool beginWith(std::string_view field) {
+    const auto is = [field](std::string_view name) { return sameNoCase(name, field); };
+    constexpr std::string_view kFields[] = {"Original-Recipient", "Final-Recipient", "Action", "Status"};
+    if (std::ranges::none_of(kFields, is)) return false;
+    const bool isNew = m_group.empty() || std::ranges::any_of(m_group, is);
+    if (isNew) m_group.clear();
+    m_group.emplace_back(field);
+    return isNew;
+  }
+
+ private:
+  std::vector<std::string> m_group;
+};
+
+}  // namespace
+
 ClsEmail* ClsEmail::createReportEmail(const char* reportType, const char* reportContentType, const XString& explanation,
                                       const XString& fieldsXml, bool headersOnly, LogBase& log) {
   MimeMessage2 report;
@@ -84,12 +106,15 @@ ClsEmail* ClsEmail::createReportEmail(const char* reportType, const char* report
   text->setBodyFromPlainText(explanation, log);
 
   std::string fields;
+  RecipientGroups groups;
+  const bool hasGroups = sameNoCase(reportType, "delivery-status");
   const NodeRef root = TreeNode::parseXml(fieldsXml.view(), true);
   for (const TreeNode* child = root ? root->getFirstChild() : nullptr; child; child = child->getNextSibling()) {
     StringBuffer value;
     child->copyDecodedContent(value);
     std::string line = child->getTag() + std::string(": ") + std::string(value.view());
     std::erase_if(line, [](char c) { return c == '\r' || c == '\n'; });  // one element, one field
+    if (hasGroups && groups.beginWith(child->getTag()) && !fields.empty()) fields += "\r\n";
     fields += line + "\r\n";
   }
   status->setContentType(reportContentType, true, log);

@@ -10,7 +10,8 @@ namespace tolvane {
 
 // The text of the part that is for programs. The number tells the log who asked.
 bool Email2::getStatusText(char asker, std::string_view& out, LogBase& log) const {
-  for (const char* type : {"message/delivery-status", "message/disposition-notification", "message/feedback-report"}) {
+  for (const char* type : {"message/delivery-status", "message/global-delivery-status",
+                           "message/disposition-notification", "message/feedback-report"}) {
     const Email2* const part = findPartByContentType(type);
     if (!part) continue;
     out = part->getEffectiveBodyData();

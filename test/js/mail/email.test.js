@@ -597,6 +597,13 @@ test('copies, answers and reports', () => {
     assert.deepStrictEqual([report.NumReports, report.NumAttachedMessages], headersOnly ? [2, 0] : [1, 1]);
     assert.doesNotMatch(report.GetMime(), /QXX-/);
   }
+  // The fields of each recipient are a group.
+  const groups = ['Reporting-MTA: dns; a', 'Final-Recipient: rfc822; x@y.test\r\nAction: failed', 'Final-Recipient: rfc822; z@y.test\r\nAction: delayed'];
+  const asXml = `<f>${groups.join('\r\n').replace(/^(.*?): (.*?)\r?$/gm, '<$1>$2</$1>')}</f>`;
+  assert.ok(email.CreateDsn('Sorry', asXml, true).GetMime().includes(`\r\n\r\n${groups.join('\r\n\r\n')}\r\n`));
+  assert.ok(email.CreateMdn('Read', asXml, true).GetMime().includes(`\r\n\r\n${groups.join('\r\n')}\r\n`));
+  const global = load('Content-Type: multipart/report; boundary=b', '', '--b', '', 'Sorry', '--b', 'Content-Type: message/global-delivery-status', '', groups.join('\r\n\r\n'), '--b--');
+  assert.deepStrictEqual([global.GetDeliveryStatusInfo('Action'), global.GetDsnFinalRecipients().Count], ['failed', 2]);
   const enclosure = (boundary, ...reports) => `--o\r\nContent-Type: multipart/mixed; boundary=${boundary}\r\n\r\n${
     reports.map((text) => `--${boundary}\r\nContent-Type: message/x\r\n\r\n${text}\r\n`).join('')}--${boundary}--\r\n`;
   const several = load(`Content-Type: multipart/related; boundary=o\r\n\r\n${enclosure('a', 'a0')}${enclosure('b', 'b0', 'b1')}--o--\r\n`);
