@@ -1,4 +1,5 @@
 // The HTML body as files, attachments in a Zip archive, and the links of a message.
+#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -30,6 +31,15 @@ bool isZip(const Email2& part) {
   part.getPartFilename(name, quiet);
   name.trimWhitespace();
   return name.endsWithIgnoreCase(".zip");
+}
+
+// Strangers choose the names, and whoever opens the archive may follow them out of his folder.
+std::string entryNameOf(std::string_view filename) {
+  std::string name(filename);
+  std::replace(name.begin(), name.end(), '\\', '/');
+  const bool leadsOut = name.starts_with('/') || name.substr(1, 2) == ":/" || ("/" + name).find("/../") != name.npos;
+  if (leadsOut) name = withoutDirectory(name);
+  return name.empty() || name == "." || name == ".." ? "attachedFile.dat" : name;
 }
 
 void addDomainsOf(const Email2& part, ClsStringArray& domains) {
@@ -150,7 +160,7 @@ bool ClsEmail::ZipAttachments(const XString& zipFilename) {
     for (const Email2* const part : attachments) {
       StringBuffer name;
       part->getPartFilename(name, log);
-      name.setString(names.take(std::string(name.view())));
+      name.setString(names.take(entryNameOf(name.view())));
       const DataBuffer& body = part->getBodyRef();
       if (!zip->appendData(XString(name.getString()), body.getData(), body.getSize(), log))
         return refuse("Failed to add file to Zip archive", "failed_filename", name, log);

@@ -665,6 +665,16 @@ test('zipped attachments, fixups and links', () => {
   must(twins, 'UnzipAttachments');
   assert.deepStrictEqual(numbered(twins, 'GetAttachmentFilename', 2), ['a.txt', 'a_1.txt'], 'no file replaces another when they are unpacked');
 
+  // Whoever opens the archive stays in his folder.
+  const strange = newEmail({ Body: 'a' }), zip = new tolvane.Zip();
+  ['../../a.txt', '/etc/b.txt', 'c/d.txt', 'c\\d.txt', '..'].forEach((name, i) => {
+    must(strange, 'AddStringAttachment', 'x', 'x');
+    must(strange, 'SetAttachmentFilename', i, name);
+  });
+  must(strange, 'ZipAttachments', 'a.zip');
+  must(zip, 'OpenFromMemory', strange.GetAttachmentData(0));
+  assert.deepStrictEqual(Array.from({ length: zip.NumEntries }, (_, i) => zip.GetEntryByIndex(i).FileName), ['a.txt', 'b.txt', 'c/d.txt', 'c/d_1.txt', 'attachedFile.dat']);
+
   const bomb = newEmail({ Body: 'a' });
   must(bomb, 'AddDataAttachment', 'zeros', Buffer.alloc(65 << 20));
   must(bomb, 'ZipAttachments', 'a.zip');
