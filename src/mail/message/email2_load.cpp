@@ -15,6 +15,7 @@
 #include "pki/certstore/system_certs.h"
 #include "text/date_parser.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 #include "text/uu.h"
 
 namespace tolvane {
@@ -351,6 +352,9 @@ void Email2::takeMimeBody(MimeMessage2& mime, bool mayEmpty, LogBase& log) {
   const uint32_t codePage = mime.getCharsetCodePage();
   if (isText) {
     if (m_body->containsChar(0)) mendWideText(log);
+    // With a stray zero in it, it was taken for bytes so far.
+    const bool isRaw = m_body->containsChar(0) && !isValidUtf8(m_body->getData(), m_body->getSize(), m_body->getSize());
+    if (isRaw && codePage != 0 && codePage != CodePage::utf8) convertBodyToUtf8(codePage, log);
     if (codePage == 0 && !m_body->is7bit() && !m_body->containsChar(0)) detectAndSetCharset(log);
   } else if (hasType("text/html") && m_filename.endsWithIgnoreCase(".pdf")) {
     m_contentType.m_contentType.setString("application/pdf");

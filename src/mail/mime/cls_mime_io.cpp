@@ -43,7 +43,7 @@ bool ClsMime::loadMimeX(const XString& text, LogBase& log) {
 
 bool ClsMime::loadMimeBinary(const DataBuffer& bytes, LogBase& log) {
   const LogContextExitor context(log, "loadMimeBinary");
-  std::string_view mime = bytes.view();
+  std::string_view mime = withoutUtf8Mark(bytes.view());
   DataBuffer utf8;
   const bool isUtf16 = mime.size() > 4 && mime.starts_with("\xFF\xFE") && mime[3] == 0;
   if (isUtf16) {

@@ -46,6 +46,11 @@ size_t findBlankCrLine(std::string_view text) {
   return text.npos;
 }
 
+bool isMailboxLine(std::string_view line) {
+  const size_t next = std::min(line.find_first_not_of(' ', 5), line.size());
+  return line.starts_with("From ") && !line.substr(next).starts_with(':');
+}
+
 std::string withoutLineEnds(std::string_view text) {
   std::string line(text);
   std::erase_if(line, breaksLine);

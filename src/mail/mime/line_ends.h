@@ -27,6 +27,9 @@ class LineReader {
 size_t findBlankLine(std::string_view text);
 size_t findBlankCrLine(std::string_view text);
 
+// The line before a message in a mailbox file. "From : a@b.test" is a field.
+bool isMailboxLine(std::string_view line);
+
 // What ends a field, for one reader or another. None of it may come into one from outside.
 constexpr bool breaksLine(char c) { return c == '\r' || c == '\n' || c == 0; }
 std::string withoutLineEnds(std::string_view text);

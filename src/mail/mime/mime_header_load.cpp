@@ -189,7 +189,7 @@ void MimeHeader::loadFields(std::string_view header, std::string_view message, u
       log.LogError("This header has too many fields.");
       return;
     }
-    if (line.empty() || line.starts_with("From ")) continue;
+    if (line.empty() || isMailboxLine(line)) continue;
     if (line[0] != ' ' && line[0] != '\t') {
       finish();
       pending = received = line;

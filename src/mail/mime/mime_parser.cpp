@@ -164,7 +164,7 @@ size_t MimeMessage2::Parser::findHeaderEnd(Text& text, bool isRoot) {
 
 bool MimeMessage2::Parser::parse(MimeMessage2& part, Text text) {
   const bool isRoot = m_numParts++ == 0;
-  if (isRoot && text.view.starts_with("From ")) {  // of a mailbox file
+  if (isRoot && isMailboxLine(text.view)) {
     size_t start = std::min(text.view.find_first_of("\r\n"), text.view.size());
     start = text.view.find_first_not_of("\r\n", start);
     if (start != text.view.npos) text.view.remove_prefix(start);

@@ -234,13 +234,15 @@ test('messages come in as text, bytes, files and XML, also without their header'
   for (const [method, argument] of [
     ['LoadMimeSb', sb], ['LoadMimeBd', bd], ['LoadMimeFile', dir('a.eml')], ['LoadXmlFile', dir('a.xml')], ['LoadXml', loaded(twoParts).GetXml()],
     ['LoadMime', body], ['LoadMime', ` \r\n\r\n${body}`], ['LoadMimeBytes', Buffer.from(body)],
-    ['LoadMimeBytes', Buffer.from(`\ufeff${twoParts}`, 'utf16le')], ['LoadMime', loaded(twoParts).GetEntireBody()],
+    ['LoadMimeBytes', Buffer.from(`\ufeff${twoParts}`, 'utf16le')], ['LoadMimeBytes', Buffer.from(`\ufeff${twoParts}`)], ['LoadMime', loaded(twoParts).GetEntireBody()],
   ]) {
     const mime = loaded(argument, method);
     assert.deepStrictEqual([mime.ContentType, mime.Boundary, mime.NumParts], ['multipart/mixed', 'b', 2], method);
     assert.deepStrictEqual([0, 1].map((i) => mime.GetPart(i).GetBodyDecoded()), ['one', 'two'], method);
   }
   assert.strictEqual(loaded('Content-Transfer-Encoding: base64 (all of it)\r\n\r\nYQ==').GetBodyDecoded(), 'a');
+  for (const [first, from] of [['From a@x.test Mon Aug  3 10:00:00 2020', null], ['From : a@x.test', 'a@x.test']])  // a mailbox file, and a field
+    assert.strictEqual(loaded(`${first}\r\nSubject: s\r\n\r\n`).GetHeaderField('From'), from);
   const mime = loaded(twoParts);
   for (const xml of ['<a/>', 'no xml']) {
     assert.ok(!mime.LoadXml(xml) && /Failed to create MIME from XML/.test(mime.LastErrorText));
