@@ -95,7 +95,7 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
   }
 }
 
-bool isIso2022(uint32_t codePage) { return codePage >= 50220 && codePage <= 50225; }
+bool isIso2022(uint32_t codePage) { return (codePage >= 50220 && codePage <= 50225) || codePage == 52936; }
 bool hasShifts(uint32_t codePage) { return isIso2022(codePage) || codePage == CodePage::utf7; }
 
 bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at) {

@@ -9,7 +9,7 @@ namespace tolvane {
 size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
 
 // Whether shifts in the text change what the bytes behind them mean, so that it can only be read from the beginning: in
-// ISO-2022 up to the end, in UTF-7 up to the end of the line.
+// ISO-2022 and HZ up to the end, in UTF-7 up to the end of the line.
 bool isIso2022(uint32_t codePage);
 bool hasShifts(uint32_t codePage);
 

@@ -23,7 +23,7 @@ namespace tolvane {
 namespace {
 
 constexpr bool isIso2022Jp(uint32_t codePage) { return codePage >= 50220 && codePage <= 50222; }
-constexpr uint32_t kIso2022Kr = 50225, kMacArabic = 10004;
+constexpr uint32_t kIso2022Kr = 50225, kHz = 52936, kMacArabic = 10004;
 
 // Text of Mac Arabic is stored in the order of the page: runs of its right-to-left digits and signs are turned round,
 // and become ASCII.
@@ -87,7 +87,7 @@ Kept EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, s
   if ((from < 100 && from != 37) || (to < 100 && to != 37)) return false;
 
   // Sources that are not characters in a row
-  if (isIso2022Jp(from) || from == kIso2022Kr || from == CodePage::utf7 || from == kMacArabic) {
+  if (isIso2022Jp(from) || from == kIso2022Kr || from == kHz || from == CodePage::utf7 || from == kMacArabic) {
     DataBuffer plain;
     if (isIso2022Jp(from)) {
       Japanese::iso2022JpToShiftJis(data, size, plain);
@@ -95,6 +95,9 @@ Kept EncodingConvert::EncConvert(uint32_t from, uint32_t to, const void* data, s
     } else if (from == kIso2022Kr) {
       Korean::iso2022KrToEucKr(data, size, plain);
       from = 949;
+    } else if (from == kHz) {
+      Chinese::hzToGb2312(data, size, plain);
+      from = 936;
     } else if (from == CodePage::utf7) {
       utf7ToUtf16(data, size, plain);
       from = CodePage::utf16le;
@@ -132,15 +135,18 @@ Kept EncodingConvert::convertPlain(uint32_t from, uint32_t to, const uint8_t* da
     return Conversion::convert(*this, from, CodePage::utf16le, data, size, utf16) &&
            utf16ToUtf7(utf16.getData(), utf16.getSize(), out);
   }
-  if (!isIso2022Jp(to) && to != kIso2022Kr) return Conversion::convert(*this, from, to, data, size, out);
+  if (!isIso2022Jp(to) && to != kIso2022Kr && to != kHz) return Conversion::convert(*this, from, to, data, size, out);
 
   // The seven-bit encodings: first into a code page, but only what they can hold
-  const uint32_t page = to == kIso2022Kr ? 949 : 932;
+  const uint32_t page = to == kIso2022Kr ? 949 : to == kHz ? 936 : 932;
   DataBuffer codes;
-  const Kept kept = from == page ? Kept(codes.append(data, size))
-                                 : Conversion::convert(*this, from, page, data, size, codes, sevenBitTable(to));
-  const bool written = to == kIso2022Kr ? Korean::eucKrToIso2022Kr(codes.getData(), codes.getSize(), out)
-                                        : Japanese::shiftJisToIso2022Jp(codes.getData(), codes.getSize(), out);
+  const Kept kept =
+      from == page ? Kept(codes.append(data, size))
+                   : Conversion::convert(*this, from, page, data, size, codes, to == kHz ? nullptr : sevenBitTable(to));
+  const auto encode = to == kIso2022Kr ? Korean::eucKrToIso2022Kr
+                      : to == kHz      ? Chinese::gb2312ToHz
+                                       : Japanese::shiftJisToIso2022Jp;
+  const bool written = encode(codes.getData(), codes.getSize(), out);
   if (!written) m_unconvertible = true;
   return written ? kept : Kept(false);
 }

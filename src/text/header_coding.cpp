@@ -22,10 +22,11 @@ constexpr bool isBlank(char c) { return c == ' ' || c == '\t'; }
 bool allBlank(std::string_view text) { return std::all_of(text.begin(), text.end(), isBlank); }
 
 bool needsEncoding(std::string_view text, uint32_t codePage) {
+  constexpr uint32_t kHz = 52936;
   const bool escapes = codePage >= 50220 && codePage <= 50225;
-  return std::any_of(text.begin(), text.end(), [escapes](char c) {
-    return uint8_t(c) >= 0x80 || (escapes ? c == 27 || c == '[' || c == '$' : c == '\r' || c == '\n');
-  });
+  const std::string_view marks = codePage == kHz ? "~" : escapes ? "\x1B[$" : "\r\n";
+  return std::any_of(text.begin(), text.end(),
+                     [marks](char c) { return uint8_t(c) >= 0x80 || marks.find(c) != marks.npos; });
 }
 
 // A header value and its charset; UTF-8 when that is not named in full.

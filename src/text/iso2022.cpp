@@ -243,4 +243,46 @@ bool Korean::eucKrToIso2022Kr(const void* data, size_t size, DataBuffer& out) {
   return whole;
 }
 
+void Chinese::hzToGb2312(const void* data, size_t size, DataBuffer& out) {
+  Appender to(out);
+  const uint8_t* p = static_cast<const uint8_t*>(data);
+  const uint8_t* const end = p + size;
+  bool shifted = false;
+  while (p < end) {
+    const uint8_t c = *p++, next = p < end ? *p : 0;
+    if (c == '~' && (next == '{' || next == '}' || next == '~' || next == '\n')) {
+      ++p;
+      if (next == '~') to.write(c);
+      shifted = next == '{' || (shifted && next == '~');  // "~" at the end of a line joins it with the next one
+    } else if (shifted && c > ' ' && next > ' ') {
+      const Pair pair{uint8_t(c | 0x80), uint8_t(*p++ | 0x80)};
+      to.write(&pair, 2);
+    } else {
+      shifted = shifted && c != '\n';
+      to.write(c);
+    }
+  }
+}
+
+bool Chinese::gb2312ToHz(const void* data, size_t size, DataBuffer& out) {
+  ModeWriter to(out, "~{", "~}");
+  const uint8_t* p = static_cast<const uint8_t*>(data);
+  const uint8_t* const end = p + size;
+  bool whole = true;
+  while (p < end) {
+    const uint8_t c = *p++;
+    if (c < 0x80) {
+      to.byte(c);
+      if (c == '~') to.byte(c);
+    } else if (p < end && c >= 0xA1 && c <= 0xF7 && *p >= 0xA1) {
+      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
+    } else {
+      if (p < end && c > 0x80) p++;
+      whole = false;
+    }
+  }
+  to.setMode(false);
+  return whole;
+}
+
 }  // namespace tolvane

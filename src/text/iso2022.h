@@ -1,4 +1,5 @@
-// The seven-bit encodings of Japanese and Korean mail, as byte transformations of Shift_JIS (932) and EUC-KR (949).
+// The seven-bit encodings of Japanese, Korean and Chinese mail, as byte transformations of Shift_JIS (932), EUC-KR (949)
+// and GB 2312 (936).
 // Every call starts in ASCII. Output is appended. Any thread.
 #pragma once
 #include <cstddef>
@@ -23,6 +24,13 @@ class Korean {
  public:
   static void iso2022KrToEucKr(const void* data, size_t size, DataBuffer& out);
   static bool eucKrToIso2022Kr(const void* data, size_t size, DataBuffer& out);  // false as above
+};
+
+// HZ: "~{" and "~}" around what isn't ASCII, and "~~" for "~".
+class Chinese {
+ public:
+  static void hzToGb2312(const void* data, size_t size, DataBuffer& out);
+  static bool gb2312ToHz(const void* data, size_t size, DataBuffer& out);  // false as above
 };
 
 }  // namespace tolvane

@@ -50,7 +50,7 @@ test('bytes that nobody changed go out as they came', () => {
 test('a text for scripts is the same mail, also when it is written to a file in UTF-8', () => {
   const part = (charset, body) => `Content-Type: text/plain; charset=${charset}\n\n${body}`;
   const utf8 = Buffer.from('Grüße').toString('latin1');
-  const bodies = { 'iso-8859-1': 'Gr\xFC\xDFe', 'iso-8859-2': utf8, 'utf-8': utf8, 'us-ascii': utf8, big5: '\xA4\xA4', 'iso-2022-jp': '\x1B$B$"\x1B(B' };
+  const bodies = { 'iso-8859-1': 'Gr\xFC\xDFe', 'iso-8859-2': utf8, 'utf-8': utf8, 'us-ascii': utf8, big5: '\xA4\xA4', 'iso-2022-jp': '\x1B$B$"\x1B(B', 'hz-gb-2312': '~{VP~}' };
   for (const [charset, body] of Object.entries(bodies)) {
     const bytes = latin(`${head}${part(charset, body)}\n`);
     const [message, tree, sb] = [email(bytes), mime(bytes), new tolvane.StringBuilder()];
