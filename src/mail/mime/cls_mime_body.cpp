@@ -10,6 +10,7 @@
 #include "mail/mime/content_type_table.h"
 #include "pki/asn1/asn_item.h"
 #include "text/encoding_convert.h"
+#include "text/encoding_mode.h"
 #include "text/unicode.h"
 
 namespace tolvane {
@@ -50,6 +51,12 @@ bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
 
 namespace {
 
+bool isMailEncoding(std::string_view name) {
+  constexpr std::string_view kNames[] = {"base64", "quoted-printable", "7bit",      "8bit",
+                                         "binary", "uuencode",         "x-uuencode"};
+  return name.empty() || std::ranges::any_of(kNames, [name](std::string_view each) { return sameNoCase(name, each); });
+}
+
 bool isBase64Text(std::string_view text) {
   return std::all_of(text.begin(), text.end(), [](char c) {
     return isAsciiAlnum(c) || isTextSpace(c) || std::string_view("+/=-_").find(c) != std::string_view::npos;
@@ -61,14 +68,25 @@ bool isBase64Text(std::string_view text) {
 bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& encoded) {
   PartFrame frame(*this, "SetBodyFromEncoded");
   MimeMessage2& part = frame.part;
-  const bool isBase64 = encoding.equalsIgnoreCaseUtf8("base64");
-  if (isBase64 && !isBase64Text(encoded.view())) return refuse("This is no base64.", frame.log);
-  const bool isEncoded = isBase64 || encoding.equalsIgnoreCaseUtf8("quoted-printable");
-  part.setTransferEncoding(encoding.getUtf8(), frame.log);
+  StringBuffer name(trimmedView(encoding.view())), text(encoded.view());
+  if (!isMailEncoding(name.view())) {  // such as hex: nobody could read it
+    DataBuffer bytes;
+    const int32_t mode = encodingModeFromName(name.getString());
+    if (mode == 0 || !bytes.appendEncodedByCode(encoded.view(), mode)) {
+      return refuse("The text can't be decoded.", "encoding", name, frame.log);
+    }
+    name.setString("base64");
+    text.clear();
+    bytes.encodeDB("base64", text);
+  }
+  const bool isBase64 = sameNoCase(name.view(), "base64");
+  if (isBase64 && !isBase64Text(text.view())) return refuse("This is no base64.", frame.log);
+  const bool isEncoded = isBase64 || sameNoCase(name.view(), "quoted-printable");
+  part.setTransferEncoding(name.getString(), frame.log);
   if (!*part.getContentType()) {
     part.setContentType(isBase64 ? "application/octet-stream" : "text/plain", true, frame.log);
   }
-  part.setBodyFromEncoded(encoding.getUtf8(), encoded.view(), part.charset(), isEncoded && part.typeBeginsWith("text/"),
+  part.setBodyFromEncoded(name.getString(), text.view(), part.charset(), isEncoded && part.typeBeginsWith("text/"),
                           frame.log);
   return frame.done(true);
 }

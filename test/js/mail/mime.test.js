@@ -133,6 +133,7 @@ test('a body brings its type, charset and encoding', () => {
     ['SetBodyFromBinary', [Buffer.from([0, 255])], {}, ',,base64'],
     ['SetBodyFromBinary', [Buffer.from([1, 255])], {}, ',,base64'],
     ['SetBodyFromEncoded', ['BASE64', 'AP8='], {}, 'application/octet-stream,,base64'],
+    ['SetBodyFromEncoded', ['hex', '00FF'], {}, 'application/octet-stream,,base64'],
     ['SetBodyFromEncoded', ['quoted-printable', '=FC'], { Charset: 'iso-8859-1' }, 'text/plain,iso-8859-1,quoted-printable'],
   ]) {
     const mime = make(settings);
