@@ -99,6 +99,7 @@ TEST_F(MhtUnpack, TheBaseOfThePage) {
        "<base target=x><base href=\"\"><img src=\"a.gif\"><a href='http://a.test/i/q?a=1&amp;b'><a href=\"#x\">"},
       {"<base href=\"/i/\"><p style=\"background:url(a.gif)\">", "<base href=\"\"><p style=\"background:url(a.gif)\">"},
       {"<img src=\"../i/a.gif\"><a href=\"q\">", "<img src=\"a.gif\"><a href=\"q\">"},
+      {"<script>x = \"<img src=/i/a.gif>\"</script>", "<script>x = \"<img src=a.gif>\"</script>"},
   };
   for (const auto& [page, written] : cases) {
     EXPECT_EQ(run(image, kUtf8 + page, "\r\nContent-Location: http://a.test/x/page.html").page, kUtf8 + written);

@@ -65,6 +65,13 @@ void appendForPage(std::string_view name, std::string& out) {
 
 bool isWordChar(char c) { return isAsciiAlnum(c) || c == '_' || uint8_t(c) >= 0x80; }
 
+// Whether an attribute can have it without quotes.
+bool isPlainValue(std::string_view text) {
+  return !text.empty() && std::ranges::all_of(text, [](char c) {
+    return isWordChar(c) || std::string_view("%./:-?&;+~").find(c) != std::string_view::npos;
+  });
+}
+
 // The value of <base href>, from which a page counts its addresses; empty for none. It points into the page.
 std::string_view findBase(std::string_view html) {
   for (size_t at = 0, length; (at = findNoCase(html, "<base", at)) != html.npos; at += length) {
@@ -346,9 +353,10 @@ class MhtmlUnpack::Unpacking {
         if (!findAttribute(html, at, from, to)) continue;
         const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, name);
         if (!reference) continue;
-        // With the blanks that some pages have around the sign, and with quotes, whatever was there.
+        // With the blanks that some pages have around the sign. New quotes could end the text of a script.
         const bool isQuoted = html[from - 1] == '"' || html[from - 1] == '\'';
-        replace(at, to, isQuoted ? std::string("=") + html[from - 1] + *reference : "=\"" + *reference + "\"");
+        const std::string quote(isQuoted || !isPlainValue(*reference) ? 1 : 0, isQuoted ? html[from - 1] : '"');
+        replace(at, isQuoted ? to + 1 : to, "=" + quote + *reference + quote);
         at = to - 1;
       } else if (html[at] == '(') {
         size_t from = 0, to = 0;
