@@ -225,7 +225,7 @@ void _qxContentType::buildHeaderValue(StringBuffer& out, const _qxCharset& chars
   addQuoted("boundary", m_boundary);
   addQuoted("name", m_name);
   addQuoted("protocol", m_protocol);
-  add("micalg", m_micalg);
+  if (!onlyWhereMeaningful || contains("signed") || contains("pkcs7")) add("micalg", m_micalg);
   add("smime-type", m_smimeType);
   if (m_formatFlowed && sameNoCase(type, "text/plain")) out.append(" format=flowed;");
   StringBuffer otherName, otherValue;

@@ -59,6 +59,7 @@ test('signs and encrypts', () => {
       email.SendEncrypted = SendEncrypted;
       const mime = must(sender, 'RenderToMime', email);
       assert.ok(!SendEncrypted || !/Gr=C3/.test(mime));
+      assert.doesNotMatch(mime, /text\/plain.*micalg/, 'the text in it is no signature');
       assert.strictEqual(/proof\.p7s/.test(mime), !OpaqueSigning && !SendEncrypted);
       const receiver = new MailMan();
       must(receiver, 'SetDecryptCert2', certOf('root', 'ca', 'rsa2'), keyOf('rsa2'));
