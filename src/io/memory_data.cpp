@@ -28,8 +28,7 @@ bool MemoryData::takeDataBuffer(DataBuffer& bytes) {
 
 bool MemoryData::setDataFromFileUtf8(const char* path, LogBase& log) {
   clear();
-  FileStatus status;
-  if (!FileSys::openRegularFileInto(m_file, path, status, log)) {
+  if (!FileSys::openRegularFileInto(m_file, path, m_status, log)) {
     log.LogError("Failed to set MemoryData from file.");
     log.LogData("filePath", path);
     return false;
@@ -37,6 +36,11 @@ bool MemoryData::setDataFromFileUtf8(const char* path, LogBase& log) {
   m_path = path;
   m_size = m_file.fileSize64(log);
   return true;
+}
+
+bool MemoryData::hasFileChanged() const {
+  FileStatus now;
+  return isFileBacked() && !(fileStatus(m_file.descriptor(), now) && now.isUnchanged(m_status));
 }
 
 bool MemoryData::checkRange(int64_t offset, uint32_t n, LogBase& log) const {

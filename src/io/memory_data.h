@@ -21,6 +21,8 @@ class MemoryData {
   void clear();
 
   bool isFileBacked() const { return m_file.isHandleOpen(); }
+  bool isFile(const FileStatus& file) const { return isFileBacked() && m_status.isSameFile(file); }
+  bool hasFileChanged() const;  // somebody has written into it since it was opened
   const std::string& filePath() const { return m_path; }
   int64_t getSize64() const { return m_size; }
 
@@ -37,6 +39,7 @@ class MemoryData {
   const uint8_t* m_memory = nullptr;
   int64_t m_size = 0;
   TolvaneHandle m_file;
+  FileStatus m_status;  // when it was opened
   std::string m_path;
   DataBuffer m_bytes;  // the memory when it is owned; of a file the piece that was read last
   int64_t m_pieceOffset = 0;

@@ -17,7 +17,6 @@ static bool hasSignature(const uint8_t* bytes, Signature signature) { return rea
 
 std::shared_ptr<ZipArchive> ZipArchive::openFile(const char* path, LogBase& log) {
   auto archive = std::make_shared<ZipArchive>();
-  FileSys::status(path, archive->m_file);
   return archive->m_data.setDataFromFileUtf8(path, log) && archive->read(log) ? archive : nullptr;
 }
 

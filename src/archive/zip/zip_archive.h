@@ -29,7 +29,6 @@ class ZipArchive {
   // How many bytes stand in front of the first entry: a program, most often, which runs with the archive behind it.
   bool findFront(uint64_t& size, LogBase& log) const;
   const MemoryData& data() const { return m_data; }
-  bool isFile(const FileStatus& file) const { return m_data.isFileBacked() && m_file.isSameFile(file); }
   int64_t heapBytes() const;
 
   // Where the next entry or the directory begins. Entries that shared bytes could hold terabytes in a few kilobytes.
@@ -45,7 +44,6 @@ class ZipArchive {
   void findLimits() const;
 
   MemoryData m_data;
-  FileStatus m_file;
   zip::EndRecords m_end;
   uint64_t m_endOffset = 0;  // of the first of those records
   DataBuffer m_directory;

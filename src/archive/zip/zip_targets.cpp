@@ -42,7 +42,7 @@ bool moveFromTempZipToTarget(StagedFile& file, LogBase& log) {
 
 bool holdsEntriesOf(const ZipSystem& system, const FileStatus& file) {
   for (const ZipEntryPtr& entry : system.entries())
-    if (entry->asMapped() && entry->asMapped()->archive().isFile(file)) return true;
+    if (entry->asMapped() && entry->asMapped()->archive().data().isFile(file)) return true;
   return false;
 }
 

@@ -110,8 +110,13 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
     return Outcome::Failed;
   }
   const Protection protection = protectionFor(entry);
-  // AES takes the CRC away, and its own code would vouch for data that was damaged before.
-  if (protection.encryption == kZipAes && !isIntact(entry)) return Outcome::Failed;
+  // What others have written over the archive is not this entry, unless its CRC says so. AES takes the CRC away, and its
+  // own code would vouch for data that was damaged before.
+  const bool hasChanged = entry.archive().data().hasFileChanged();
+  if ((hasChanged || protection.encryption == kZipAes) && !isIntact(entry)) {
+    if (hasChanged) m_log.LogError("Another program has changed the archive since it was opened.");
+    return Outcome::Failed;
+  }
   // With a descriptor, the check of a traditional password hangs on that flag and on the time.
   const bool keepsDescriptor = data.central().hasZipCrypto() && (data.local().flags & kHasDescriptor);
   if (keepsDescriptor && entry.time) {

@@ -342,6 +342,19 @@ test('a write that fails leaves the old archive and the entries as they were', (
   assert.deepStrictEqual(filesBelow(dir('staging')), ['kept']);
 });
 
+test('an archive that others have written over meanwhile is not replaced by a mixture', () => {
+  const [ours, theirs] = ['1234', '5678'].map((text) => bytesOf({ a: text, b: 'same' }, { Encryption: 0 }));
+  for (const [content, message] of [[theirs, /Another program has changed/], [ours.subarray(0, 60), /local file header/], [ours]]) {
+    const zip = opened(dir('shared.zip', ours));
+    fs.writeFileSync(dir('shared.zip'), content);
+    fs.utimesSync(dir('shared.zip'), 1e9, 1e9);
+    must(zip, 'AppendString', 'c', 'new');
+    if (message) fails(zip, 'WriteZip', [], message);
+    else must(zip, 'WriteZip');
+    assert.strictEqual(fs.readFileSync(dir('shared.zip')).equals(content), !!message);
+  }
+});
+
 test('a task reads an entry while its archive is closed', async () => {
   const content = Buffer.alloc(8 << 20, 'text ');
   const zip = opened(dir('task.zip', bytesOf({ content })));
