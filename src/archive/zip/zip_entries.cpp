@@ -111,11 +111,6 @@ bool ZipEntryData::append(std::string_view bytes) {
   return ok;
 }
 
-uint32_t ZipEntryData::getFileAttributes() const {
-  constexpr uint32_t kAttributeNormal = 0x80;
-  return kAttributeNormal;
-}
-
 ZipContent ZipEntryData::openContent(LogBase&) const { return contentOf(m_bytes); }
 
 zip::DosTime ZipEntryData::getFileTime() const { return zip::DosTime::fromUnixTime(currentUnixTime()); }

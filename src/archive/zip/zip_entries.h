@@ -35,7 +35,7 @@ class ZipEntryBase {
   virtual uint64_t getUncompressedSize64() const = 0;
   virtual uint64_t getCompressedSize64() const { return getUncompressedSize64(); }
   virtual uint32_t getCrc32() const { return writtenCrc; }
-  virtual uint32_t getFileAttributes() const = 0;
+  virtual zip::FileAttributes getFileAttributes() const = 0;
   virtual int32_t getCompressionLevel() const { return level; }
   virtual int32_t getCompressionMethod() const { return method; }
   virtual zip::Protection getProtection() const { return formerProtection; }
@@ -81,7 +81,7 @@ class ZipEntryMapped : public ZipEntryBase {
   uint64_t getUncompressedSize64() const override { return header().size; }
   uint64_t getCompressedSize64() const override { return header().compressedSize; }
   uint32_t getCrc32() const override { return header().crc; }
-  uint32_t getFileAttributes() const override { return header().externalAttributes; }
+  zip::FileAttributes getFileAttributes() const override { return header().attributes(); }
   int32_t getCompressionLevel() const override { return getCompressionMethod() ? kDefaultZipLevel : 0; }
   int32_t getCompressionMethod() const override { return header().actualMethod(); }
   zip::Protection getProtection() const override { return header().protection(); }
@@ -118,7 +118,7 @@ class ZipEntryFile : public ZipEntryNew {
   std::shared_ptr<ZipEntryBase> clone() const override { return std::make_shared<ZipEntryFile>(*this); }
   Kind kind() const override;
   uint64_t getUncompressedSize64() const override { return m_size; }
-  uint32_t getFileAttributes() const override { return m_attributes; }
+  zip::FileAttributes getFileAttributes() const override { return {m_attributes}; }
   ZipContent openContent(LogBase& log) const override;
 
  private:
@@ -141,9 +141,12 @@ class ZipEntryData : public ZipEntryNew {
   std::shared_ptr<ZipEntryBase> clone() const override { return std::make_shared<ZipEntryData>(*this); }
   Kind kind() const override { return kData; }
   uint64_t getUncompressedSize64() const override { return m_bytes.size(); }
-  uint32_t getFileAttributes() const override;
+  zip::FileAttributes getFileAttributes() const override { return attributes; }
   int64_t heapBytes() const override { return ZipEntryBase::heapBytes() + (m_buffer ? m_buffer->getCapacity() : 0); }
   ZipContent openContent(LogBase& log) const override;
+
+  static constexpr uint32_t kAttributeNormal = 0x80;
+  zip::FileAttributes attributes{kAttributeNormal};
 
  private:
   zip::DosTime getFileTime() const override;

@@ -135,7 +135,7 @@ bool ZipExtractor::extractFile(const ZipEntryBase& entry, const std::string& pla
   file.setAllFileTimes(entry.getUnixTime(), m_log);
   if (!m_folder.endFile(place, file, isWhole, m_log)) return unzipFailed();
   ++m_numFiles;
-  if (clearReadOnly || !(entry.getFileAttributes() & kAttributeReadOnly)) return true;
+  if (clearReadOnly || !(entry.getFileAttributes().bits & kAttributeReadOnly)) return true;
   const std::string path = m_folder.pathOf(place);
   if (FileSys::setFileAttributesUtf8(path.c_str(), kAttributeReadOnly)) return true;
   m_log.LogError("Failed to set file attributes");

@@ -194,9 +194,9 @@ bool Header::isDirectory() const {
 
 // Unix programs write names as they lie on the disk, whatever code page those from Windows have.
 static bool isNamedOnUnix(const Header& header) {
-  constexpr uint8_t kUnix = 3, kMac = 19;
-  const int system = header.versionMadeBy >> 8;
-  return system == kUnix || system == kMac;
+  constexpr uint8_t kMac = 19;
+  const uint8_t system = header.attributes().system;
+  return system == FileAttributes::kUnix || system == kMac;
 }
 
 std::string Header::decodedName(int32_t codePage) const {

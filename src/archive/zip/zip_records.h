@@ -95,6 +95,15 @@ struct Protection {
   int32_t keyBits = 0;  // of AES
 };
 
+// Access rights and the like, as the system writes them that an entry comes from.
+struct FileAttributes {
+  static constexpr uint8_t kUnix = 3;
+  uint32_t bits = 0;
+  uint8_t system = 0;
+
+  bool isLink() const { return system == kUnix && bits >> 28 == 0xA; }
+};
+
 struct AesField {
   static constexpr uint16_t kWithoutCrc = 2;
   uint16_t vendorVersion = kWithoutCrc;
@@ -120,6 +129,7 @@ struct Header {
   bool isEncrypted() const { return (flags & kEncrypted) || method == kAesMarker; }
   bool hasZipCrypto() const { return (flags & (kEncrypted | kStrongEncryption)) == kEncrypted && method != kAesMarker; }
   Protection protection() const;
+  FileAttributes attributes() const { return {externalAttributes, uint8_t(versionMadeBy >> 8)}; }
   bool isDirectory() const;
   // In UTF-8. The code page is that of names which do not say what they are.
   std::string decodedName(int32_t codePage) const;

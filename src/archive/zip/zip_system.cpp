@@ -307,6 +307,8 @@ bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   entry->textFlag = old.textFlag;
   entry->level = old.level;
   entry->formerProtection = old.getProtection();
+  // A link holds a path, which other content is not.
+  if (!old.isDirectory() && !old.getFileAttributes().isLink()) entry->attributes = old.getFileAttributes();
   if (entry->getUncompressedSize64()) entry->method = m_settings->methodOfNewEntries();
   replaceEntry(position, std::move(entry));
   return true;

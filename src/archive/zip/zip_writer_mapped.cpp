@@ -88,6 +88,7 @@ ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry, const ZipSet
   plain->time = entry.getLastModTime();
   plain->textFlag = entry.isText();
   plain->formerProtection = entry.getProtection();
+  plain->attributes = entry.getFileAttributes();
   if (plain->getUncompressedSize64()) plain->method = m_settings->methodOfNewEntries();
   return writeNew(*plain);
 }

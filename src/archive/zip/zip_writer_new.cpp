@@ -83,7 +83,8 @@ class ZipWriter::NewEntry {
   void describe(const ZipEntryNew& entry) {
     m_header.versionNeeded = entry.isDirectory() ? uint16_t{kVersionDirectory} : versionFor(m_method);
     if (m_zip64) m_header.versionNeeded = std::max<uint16_t>(m_header.versionNeeded, kVersionZip64);
-    m_header.versionMadeBy = m_header.versionNeeded;
+    const FileAttributes attributes = entry.getFileAttributes();
+    m_header.versionMadeBy = m_header.versionNeeded | attributes.system << 8;
     m_header.flags = markName(m_name, m_extra);
     const bool wantsUtf8 = m_settings.nameCodePage == CodePage::utf8 || !is7bit(m_comment.data(), m_comment.size());
     if (wantsUtf8 && is7bit(m_name.data(), m_name.size())) m_header.flags |= kUtf8;
@@ -91,7 +92,7 @@ class ZipWriter::NewEntry {
     ZipSealingOutput::mark(m_protection, m_header, m_extra);
     m_header.modified = entry.getLastModTime();
     if (const auto time = entry.getUtcTime()) appendUtcTime(*time, m_extra);
-    m_header.externalAttributes = entry.getFileAttributes();
+    m_header.externalAttributes = attributes.bits;
     m_header.localOffset = m_out.offset();
     m_header.name = m_name;
     m_header.extra = m_extra;

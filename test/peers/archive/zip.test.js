@@ -79,6 +79,15 @@ test('an opened archive gets encrypted', () => {
   }
 });
 
+test('new content and a new password leave access rights and links', () => {
+  const [file, from, to] = [fresh('.zip'), fresh(), fresh()];
+  sh('mkdir "$2"; cd "$2"; echo old > run; chmod 750 run; ln -s run link; zip -qy -P $PASSWORD "$1" run link', file, from);
+  const zip = opened(file, { EncryptPassword: 'another' });
+  must(zip.GetEntryByName('run'), 'ReplaceString', 'new', 'utf-8');
+  must(zip, 'WriteZip');
+  assert.strictEqual(sh('unzip -q -P another "$1" -d "$2"; cd "$2"; cat run; stat -c " %a" run; readlink link', file, to), 'new 750\nrun\n');
+});
+
 // Each archive is read, then changed and written onto itself, then appended to.
 for (const [command, who] of [
   ['zip -qr "$1" .', ALL_BUT_PYTHON],
