@@ -816,7 +816,7 @@ export class Compression extends ReportingObject {
   Algorithm: string;
   /** The charset of texts. */
   Charset: string;
-  /** From 0, no compression, to 9, the smallest; 6 at first. */
+  /** From 0, no compression, to 9, the smallest; 6 at first. Calls in pieces and streams do not heed it. */
   DeflateLevel: number;
   /** How compressed data looks as text: `base64`, as at first, `hex` and others. */
   EncodingMode: string;
@@ -8914,7 +8914,7 @@ export class StringTable extends LoggingObject {
 export class Tar extends ReportingObject {
   /** Extracting fills `XmlListing`. */
   CaptureXmlListing: boolean;
-  /** The charset of names, `utf-8` at first. */
+  /** The charset of names in archives that are read, `utf-8` at first. Those that are written have UTF-8. */
   Charset: string;
   /** The access rights of all folders, once it is set; else each has its own. */
   DirMode: number;
@@ -10025,8 +10025,8 @@ export class Zip extends ReportingObject {
   /** Files are added without their folders. */
   DiscardPaths: boolean;
   /**
-   * 4: entries are encrypted by AES when the archive is written; 0: they are not. Set `EncryptPassword`, too.
-   * Opening an archive sets it to what that has.
+   * 4: entries are encrypted by AES when the archive is written; 0: new ones are not, while those of an opened
+   * archive stay as they are. Set `EncryptPassword`, too. Opening an archive sets it to what that has.
    */
   Encryption: number;
   /** The bits of the AES key: 128, as at first, 192 or 256. */

@@ -93,6 +93,8 @@ const steps = {
   'another password': doing((random) => ({
     text: `(z.EncryptPassword = ${literal(random.pick(['pw', 'pä', 'other']))}) && z.WriteZip()`,
     then: (view) => { view.saved = new Map(view.entries); } }), { when: (view) => view.isEncrypted }),
+  'better encryption': doing(() => ({
+    text: 'withAes(z)', then: (view) => { view.saved = new Map(view.entries); } }), { when: (view) => view.isEncrypted }),
   'another level': { make: (random) => ({ text: `z.SetCompressionLevel(${random.pick([0, 1, 6, 9])})` }) },
 };
 
@@ -121,6 +123,8 @@ module.exports = {
         },
         packed: (name, data) => other(name, data, (zip) => zip.WriteZipAndClose() && path.join(folder, 'other.zip')),
         append: (name, data) => other(name, data, (zip) => zip.QuickAppend(file)),
+        withAes: (zip) => Object.assign(zip, { Encryption: 4 }).WriteZip() &&
+          [...Array(zip.NumEntries).keys()].every((i) => zip.GetEntryByIndex(i).IsAesEncrypted),
         throughMemory(zip) {
           const bytes = zip.WriteToMemory();
           return zip.LastMethodSuccess && zip.OpenFromMemory(bytes) && (zip.FileName = file, true);

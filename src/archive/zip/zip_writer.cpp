@@ -130,8 +130,11 @@ Protection ZipWriter::protectionFor(const ZipEntryBase& entry) const {
   if (entry.isDirectory()) return {};
   const int32_t formerKeyBits = std::max(m_settings->keyBitsOfArchive, entry.getProtection().keyBits);
   const Protection ofArchive{m_settings->encryption, std::max(m_settings->keyBits, formerKeyBits)};
-  if (const ZipEntryMapped* mapped = entry.asMapped())
-    return m_settings->encryptionIsChosen && !mapped->header().isEncrypted() ? ofArchive : Protection();
+  if (const ZipEntryMapped* mapped = entry.asMapped()) {
+    const Header header = mapped->header();
+    const bool isStronger = header.hasZipCrypto() && ofArchive.encryption == kZipAes;
+    return m_settings->encryptionIsChosen && (isStronger || !header.isEncrypted()) ? ofArchive : Protection();
+  }
   return m_settings->encryptionIsChosen || ofArchive.encryption != kZipPlain ? ofArchive : entry.getProtection();
 }
 

@@ -58,7 +58,7 @@ class ZipWriter {
   Outcome passOver(const ZipEntryNew& entry, const ZipContent& content);
   Outcome carryOver(const ZipEntryMapped& entry);
   bool isIntact(const ZipEntryMapped& entry);
-  enum class Sealed : uint8_t { Right, WithOldPassword, WithAnother };
+  enum class Sealed : uint8_t { Right, ToBeReplaced, WithAnother };
   Sealed howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening);
   Outcome sealAnew(const ZipEntryMapped& entry, const ZipSettings::Password& opening);
   bool addToDirectory(const zip::Header& header);

@@ -53,11 +53,13 @@ bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
   return ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToOutput(nowhere);
 }
 
-// One password opens all of the new archive, when the application has given one for it. Tells which one opens the
-// entry as it is.
+// One password opens all of the new archive, when the application has given one for it, and what it wants encrypted by
+// AES keeps no weaker encryption. Tells which password opens the entry as it is.
 ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening) {
   const ZipSettings::Password& wanted = m_settings->encryptPassword;
-  if (wanted->isEmpty() || m_openArchive == &entry.archive() || !entry.getProtection().encryption) return Sealed::Right;
+  if (!entry.getProtection().encryption) return Sealed::Right;
+  const bool isTooWeak = protectionFor(entry).encryption != kZipPlain;
+  if (!isTooWeak && (wanted->isEmpty() || m_openArchive == &entry.archive())) return Sealed::Right;
   const auto passwords = m_settings->passwordsForReading();
   const auto opensWith = [&](const ZipSettings::Password& password) {
     LogNull quiet;
@@ -73,7 +75,7 @@ ZipWriter::Sealed ZipWriter::howSealed(const ZipEntryMapped& entry, ZipSettings:
     if (!opensWith(password)) continue;
     opening = password;
     if (passwords.size() == 1) m_openArchive = &entry.archive();
-    return password->view() == wanted->view() ? Sealed::Right : Sealed::WithOldPassword;
+    return !isTooWeak && password->view() == wanted->view() ? Sealed::Right : Sealed::ToBeReplaced;
   }
   return Sealed::WithAnother;
 }
@@ -100,7 +102,7 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
   }
   ZipSettings::Password opening;
   const Sealed sealed = howSealed(entry, opening);
-  if (sealed == Sealed::WithOldPassword) return sealAnew(entry, opening);
+  if (sealed == Sealed::ToBeReplaced) return sealAnew(entry, opening);
   if (sealed == Sealed::WithAnother) {
     m_log.LogError("The entry has another password than EncryptPassword. Set DecryptPassword to the old one.");
     return Outcome::Failed;

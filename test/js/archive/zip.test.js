@@ -285,6 +285,11 @@ test('what the script wants encrypted, or what was so, is not written in the cle
   const locked = opened(bytesOf({ a: 'x', b: 'y' }, { PasswordProtect: true, EncryptPassword: 'p' }));
   must(locked, 'DeleteEntry', locked.FirstEntry()); // that needs no password
   assert.strictEqual(textOf(opened(must(locked, 'WriteToMemory'), { DecryptPassword: 'p' }), 'b'), 'y');
+  const weak = opened(bytesOf({ secret: 'y' }, { PasswordProtect: true, EncryptPassword: 'p' }), { DecryptPassword: 'p' });
+  weak.Encryption = 4;
+  assert.deepStrictEqual(encrypted(weak), [128]);
+  weak.DecryptPassword = 'other';
+  fails(weak, 'WriteToMemory', [], /another password/);
 
   const damaged = Buffer.from(fs.readFileSync(plain, 'latin1').replace('pngx', 'png!'), 'latin1');
   fails(Object.assign(opened(damaged), { Encryption: 4, EncryptPassword: 'p' }), 'WriteToMemory', [], /CRC of the data/);
