@@ -14,6 +14,12 @@ inline std::string withSlashes(std::string name) {
 
 inline std::string_view finalPart(std::string_view name) { return name.substr(name.find_last_of("/\\") + 1); }
 
+// As a path from Windows does.
+inline bool beginsWithDrive(std::string_view name) {
+  return name.size() > 2 && (name[0] | 32) >= 'a' && (name[0] | 32) <= 'z' && name[1] == ':' &&
+         (name[2] == '/' || name[2] == '\\');
+}
+
 // Whether one of its parts is "..", also where that would stay inside.
 inline bool climbs(std::string_view name) {
   return name.find("..") != name.npos && ('/' + withSlashes(std::string(name)) + '/').find("/../") != std::string::npos;

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "archive/entry_name.h"
 #include "core/log/log_base.h"
 #include "io/file_sys.h"
+#include "io/inside_path.h"
 #include "platform/file_owner.h"
 #include "platform/system.h"
 
@@ -18,13 +20,15 @@ TargetFolder::TargetFolder(std::string_view directory)
     : m_path(nativePath(directory.empty() ? "." : std::string(directory).c_str())) {}
 
 bool TargetFolder::placeOf(std::string_view name, std::string& place) {
-  constexpr std::string_view kHere = "./";
-  XString text, path;
-  if (name.find('\0') != name.npos || !text.setFromUtf8N(name.data(), name.size()) ||
-      !FileSys::combineInside(XString(kHere.data()), text, path))
-    return false;
-  place = path.view().substr(kHere.size());
-  return true;
+  XString text;
+  if (name.find('\0') != name.npos || !text.setFromUtf8N(name.data(), name.size())) return false;
+  FileSys::stripPathRoot(text);
+  return foldInside(text.view(), place);
+}
+
+bool TargetFolder::unixPlaceOf(std::string_view name, std::string& place) {
+  if (beginsWithDrive(name)) return placeOf(name, place);
+  return name.find('\0') == name.npos && foldInside(name, place);
 }
 
 std::string TargetFolder::pathOf(std::string_view place) const { return FileSys::joinName(m_path, place); }

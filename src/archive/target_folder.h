@@ -24,6 +24,8 @@ class TargetFolder {
   // Where a name from an archive belongs: a relative path without "." and "..". False when it climbs out or names
   // nothing. Everything below takes such a place.
   static bool placeOf(std::string_view name, std::string& place);
+  // The same for archives from Unix, where "\" is a letter like others unless the name begins with a drive.
+  static bool unixPlaceOf(std::string_view name, std::string& place);
   // Where all files go into one folder, those of one name get numbers: a.txt, a_2.txt. The name is the whole one.
   std::string ownPlaceOf(std::string place, std::string_view name);
   std::string pathOf(std::string_view place) const;

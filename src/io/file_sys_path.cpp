@@ -4,6 +4,7 @@
 
 #include "core/string/text_view.h"
 #include "io/file_sys.h"
+#include "io/inside_path.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -128,13 +129,12 @@ bool FileSys::isAbsolutePath(const char* path) {
   return !text.empty() && (isSeparator(text[0]) || hasDrive(text));
 }
 
-bool FileSys::combineInside(const XString& dir, const XString& name, XString& out) {
-  const std::string relative = withoutRoot(name.view());
-  std::string inside;
+bool foldInside(std::string_view relative, std::string& inside) {
+  inside.clear();
   for (size_t i = 0; i <= relative.size();) {
     size_t end = relative.find('/', i);
     if (end == std::string::npos) end = relative.size();
-    const std::string_view part = std::string_view(relative).substr(i, end - i);
+    const std::string_view part = relative.substr(i, end - i);
     if (part == "..") {
       if (inside.empty()) return false;
       const size_t slash = inside.rfind('/');
@@ -145,7 +145,12 @@ bool FileSys::combineInside(const XString& dir, const XString& name, XString& ou
     }
     i = end + 1;
   }
-  if (inside.empty()) return false;
+  return !inside.empty();
+}
+
+bool FileSys::combineInside(const XString& dir, const XString& name, XString& out) {
+  std::string inside;
+  if (!foldInside(withoutRoot(name.view()), inside)) return false;
   set(out, joinName(nativePath(dir.getUtf8()), inside));
   return true;
 }

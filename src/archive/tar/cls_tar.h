@@ -85,7 +85,7 @@ class ClsTar : public ClsBase {
 
   // ---- reading ----
 
-  /// The charset of names, `utf-8` at first.
+  /// The charset of names in archives that are read, `utf-8` at first. Those that are written have UTF-8.
   void get_Charset(XString& out) { getText(m_charset, out); }
   void put_Charset(const XString& text) { putText(m_charset, text); }
   /// The folder to extract into.

@@ -28,18 +28,21 @@ static const char* whyNotWhole(const TarHeader& entry) {
   return entry.typeflag == TarType::kContinued ? "The file begins in another volume of the archive." : nullptr;
 }
 
+static std::string_view directoryOf(std::string_view path) { return path.substr(0, path.rfind('/') + 1); }
+static std::string_view lastPartOf(std::string_view path) { return path.substr(directoryOf(path).size()); }
+
 // A name from the archive as the filter and the log see it.
 static std::string relativePath(std::string path, bool discardPaths, bool noAbsolutePaths) {
-  path = discardPaths ? std::string(finalPart(path)) : withSlashes(std::move(path));
-  if (!noAbsolutePaths) return path;
-  const bool hasDrive = path.find(":/") == 1 && asciiLower(path[0]) >= 'a' && asciiLower(path[0]) <= 'z';
-  return path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
+  const bool hasDrive = beginsWithDrive(path);
+  if (hasDrive) path = withSlashes(std::move(path));
+  if (noAbsolutePaths) path.erase(0, path.find_first_not_of('/', hasDrive ? 2 : 0));
+  return discardPaths ? std::string(lastPartOf(path)) : path;
 }
 
 // One file can be spelled in several ways. What climbs out has no place, and keeps its name.
 static std::string placeInArchive(const std::string& name) {
   std::string place;
-  return TargetFolder::placeOf(name, place) ? place : name;
+  return TargetFolder::unixPlaceOf(name, place) ? place : name;
 }
 
 // ---- into a folder ----
@@ -96,7 +99,7 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
     m_count += !excluded && m_count < INT32_MAX;
     return Next::Skip;
   }
-  if (!TargetFolder::placeOf(path, m_place)) m_place.clear();  // such as "./", the folder itself
+  if (!TargetFolder::unixPlaceOf(path, m_place)) m_place.clear();  // such as "./", the folder itself
   if (entry.isDirectory()) return makeDirectory(entry, path);
   if (m_options.discardPaths && !m_place.empty() && entry.typeflag != TarType::kSymbolicLink)
     m_place = flatPlaceOf(entry.path);
@@ -107,7 +110,8 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
 std::string TarExtractor::flatPlaceOf(const std::string& name) {
   const std::string whole = placeInArchive(name);
   std::string place;
-  return TargetFolder::placeOf(finalPart(whole), place) ? m_folder.ownPlaceOf(std::move(place), whole) : std::string();
+  return TargetFolder::unixPlaceOf(lastPartOf(whole), place) ? m_folder.ownPlaceOf(std::move(place), whole)
+                                                             : std::string();
 }
 
 TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::string& path) {
@@ -171,7 +175,8 @@ bool TarExtractor::openExtracted(const std::string& name, TolvaneHandle& out, Fi
     return status.kind == FileKind::File && m_extracted.contains({status.device, status.inode});
   };
   std::string place;
-  if (climbs(name) || !TargetFolder::placeOf(name, place) || !m_folder.status(place, status) || !isOurs()) return false;
+  if (climbs(name) || !TargetFolder::unixPlaceOf(name, place) || !m_folder.status(place, status) || !isOurs())
+    return false;
   TolvaneHandle file(openFile(m_folder.pathOf(place).c_str(), {.read = true, .bare = true}));
   out.takeHandle(file);
   return fileStatus(out.descriptor(), status) && isOurs();
@@ -179,11 +184,9 @@ bool TarExtractor::openExtracted(const std::string& name, TolvaneHandle& out, Fi
 
 // A target is named from the directory of the link.
 static std::string targetOf(const std::string& place, const std::string& linkname) {
-  const std::string name = withSlashes(linkname);
   std::string target;
-  if (name.starts_with('/')) return {};
-  const std::string_view directory(place.data(), place.size() - finalPart(place).size());
-  return TargetFolder::placeOf(std::string(directory).append(name), target) ? target : std::string();
+  if (linkname.starts_with('/')) return {};
+  return TargetFolder::unixPlaceOf(std::string(directoryOf(place)) + linkname, target) ? target : std::string();
 }
 
 TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
@@ -229,7 +232,7 @@ TarParser::Next TarExtractor::copyLinkedFile(const TarHeader& entry, const std::
   const std::string name = m_options.discardPaths ? flatPlaceOf(entry.linkname)
                                                   : relativePath(entry.linkname, false, m_options.noAbsolutePaths);
   std::string place;
-  if (const auto link = TargetFolder::placeOf(name, place) ? m_links.find(place) : m_links.end();
+  if (const auto link = TargetFolder::unixPlaceOf(name, place) ? m_links.find(place) : m_links.end();
       link != m_links.end()) {
     m_links.insert_or_assign(m_place, Link(link->second));  // a second name of a symbolic link
     return Next::Skip;
@@ -336,10 +339,10 @@ bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, c
   if (found && isLink()) {
     std::string linked, place;
     if (found->isHardLink())
-      TargetFolder::placeOf(found->linkname, linked);
-    else if (TargetFolder::placeOf(found->path, place))
+      TargetFolder::unixPlaceOf(found->linkname, linked);
+    else if (TargetFolder::unixPlaceOf(found->path, place))
       linked = targetOf(place, found->linkname);
-    found = find([&](const std::string& path) { return TargetFolder::placeOf(path, place) && place == linked; });
+    found = find([&](const std::string& path) { return TargetFolder::unixPlaceOf(path, place) && place == linked; });
   }
   return (found && !isLink()) || refuse("No match found to extract.", log);
 }

@@ -41,10 +41,10 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [three, { MustNotMatch: 'thumbs.db', UntarDiscardPaths: true }, { 'readme.txt': '1', 'README.TXT': '2' }, 2],
     [three, { MustMatch: 'd\\*' }, { 'd/README.TXT': '2', 'd/Thumbs.db': '3' }, 2],
     [three, { SuppressOutput: true }, {}, 3],
-    [[entry('A:take', 'a'), entry('B:take', 'b')], {}, { 'A:take': 'a', 'B:take': 'b' }, 2], // no drives
+    [[entry('A:take', 'a'), entry('B:take', 'b'), entry('d\\x', 'd')], {}, { 'A:take': 'a', 'B:take': 'b', 'd\\x': 'd' }, 3], // no drives
     [hostile, {}, { abs: '!', 'w/y': '!' }, 2],
     [hostile, { NoAbsolutePaths: false }, { abs: '!', 'w/y': '!' }, 2],
-    [hostile, { UntarDiscardPaths: true }, { x: '!', x_2: '!', x_3: '!', x_4: '!', abs: '!', y: '!' }, 6],
+    [hostile, { UntarDiscardPaths: true }, { x: '!', x_2: '!', x_3: '!', abs: '!', y: '!' }, 5],
     [[pax('13 path=../x\n'), entry('a', '!'), entry('L', '../x', { type: 'L' }), entry('a', '!')], {}, {}, 0],
     [[entry('./', '', { type: '5' }), entry('old/', '', { type: '\0' }), entry('old/a', '1')], {}, { 'old/a': '1' }, 3],
     [[symlink('s', '..'), entry('s/x', '!')], {}, { 's/x': '!' }, 1],

@@ -17,7 +17,7 @@ function makeTree(name, paths) {
   paths.forEach((path, i) => fs.utimesSync(dir(`${name}/${path}`, crypto.randomBytes([0, 1, 512, 513, 300e3][i % 5])), 1e9, 1e9 + i));
   return dir(name);
 }
-const plain = ['empty', 'run.sh', 'a <&> "b"', 'тест/あ', 'big'];
+const plain = ['empty', 'run.sh', 'a <&> "b"', 'тест/あ', 'big', 'a\\x2db'];
 const trees = {
   short: makeTree('short', plain),
   split: makeTree('split', [...plain, ...[97, 98, 99, 100, 101, 155, 240].map(pathOf)]),
