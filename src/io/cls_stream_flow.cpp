@@ -227,6 +227,7 @@ bool ClsStream::hasSinkConfigured() {
 void ClsStream::releaseSourceFile() {
   CritSecExitor lock(this);
   m_sourceFile = nullptr;
+  m_hasOpenFile = m_sinkFile != nullptr;
   m_isSent = false;
   takeNextSource();
 }
@@ -272,7 +273,7 @@ bool ClsStream::endRun(bool ok, _qxIoParams& io, LogBase& log) {
   CritSecExitor lock(this);
   ok = closeSinkSide(ok, log) && ok;
   m_running = false;
-  takeNextSource();
+  ok ? takeNextSource() : releaseSourceFile();  // which may be replaced before the next try
   if (const auto next = std::exchange(m_nextSinkPath, std::nullopt)) beginNewSink(XString(next->c_str()));
   return ok;
 }

@@ -66,6 +66,15 @@ test('what is compressed in pieces goes on after a stream', () => {
   assert.strictEqual(`${zlib.inflateSync(packed)}`, 'good day');
 });
 
+test('after a failure the source file can be brought again', () => {
+  const damaged = dir('download', Buffer.alloc(1e6, 'x')), whole = dir('whole', zlib.deflateSync('text'));
+  const failing = stream({ SourceFile: damaged, SinkFile: dir('text') });
+  assert.strictEqual(coder('zlib').DecompressStream(failing), false);
+  must(stream({ SourceFile: whole, SinkFile: damaged }), 'RunStream');
+  must(coder('zlib'), 'DecompressStream', failing);
+  assert.strictEqual(fs.readFileSync(dir('text'), 'utf8'), 'text');
+});
+
 test('an empty result replaces the sink file', () => {
   const nothing = stream({ SourceFile: dir('nothing', zlib.deflateSync('')), SinkFile: dir('result', 'stale') });
   must(coder('zlib'), 'DecompressStream', nothing);
