@@ -34,11 +34,7 @@ bool TolvaneBzip2::abandon(const char* why, LogBase& log) {
 // Compression.
 
 bool TolvaneBzip2::compressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor) {
-  const uint64_t before = in.m_bytesRead;
-  if (!beginCompressSource(in, out, log, monitor)) return false;
-  if (in.m_bytesRead != before) return endCompress(out, log, monitor);
-  endStream();
-  return true;
+  return beginCompressSource(in, out, log, monitor) && endCompress(out, log, monitor);
 }
 
 bool TolvaneBzip2::beginCompressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor) {
@@ -185,7 +181,7 @@ bool TolvaneBzip2::compressWithHeader(const DataBuffer& in, DataBuffer& out) {
   LogNull log;
   out.clear();
   return out.appendUint32_le(kSizedMagic) && out.appendUint32_le(in.getSize()) &&
-         TolvaneBzip2().compressDb(in, out, log, nullptr);
+         (in.isEmpty() || TolvaneBzip2().compressDb(in, out, log, nullptr));
 }
 
 bool TolvaneBzip2::decompressWithHeader(const DataBuffer& in, DataBuffer& out) {

@@ -18,7 +18,6 @@ class TolvaneBzip2 {
   TolvaneBzip2();
   ~TolvaneBzip2();
 
-  // Nothing in, nothing out: an empty input gives no stream.
   bool compressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool decompressSource(DataSource& in, _qxOutput& out, LogBase& log, ProgressMonitor* monitor);
   bool compressDb(const DataBuffer& in, DataBuffer& out, LogBase& log, ProgressMonitor* monitor);

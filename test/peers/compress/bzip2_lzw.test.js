@@ -15,12 +15,11 @@ const samples = [Buffer.from('a'), text.subarray(0, 3000), text, runs, Buffer.co
 
 test('our bzip2 data is that of bzip2, and we read all its block sizes', () => {
   const bz2 = new tolvane.Bz2();
-  for (const input of samples) {
+  for (const input of [Buffer.alloc(0), ...samples]) {
     assert.ok(must(bz2, 'CompressMemory', input).equals(run('bzip2', ['-3'], { input })), `${input.length} bytes`);
     const joined = Buffer.concat(['-1', '-9', '-2'].map((size) => run('bzip2', [size], { input })));
     assert.ok(must(bz2, 'UncompressMemory', joined).equals(Buffer.concat([input, input, input])));
   }
-  assert.strictEqual(must(bz2, 'CompressMemory', Buffer.alloc(0)).length, 0);
 });
 
 test('our .Z data is that of compress, and we read all its widths', () => {
