@@ -145,7 +145,9 @@ static size_t lettersInGroup(int32_t mode) {
 }
 
 // How much of a text in another encoding can be decoded while more is to come: an escape such as %C3 may be cut.
+// Quoted-printable has them across the ends of its short lines, too.
 static size_t sizeWithoutCutEscape(int32_t mode, std::string_view text) {
+  if (mode == EncodingMode::qp) return text.rfind('\n') + 1;
   constexpr size_t kEscapeSize = 3;
   const bool isUrl = mode == EncodingMode::url || (mode >= EncodingMode::urlRfc1738 && mode <= EncodingMode::urlOauth);
   const size_t escape = isUrl ? text.rfind('%') : text.npos;
@@ -159,6 +161,7 @@ Kept ClsCompression::decodeStreamedText(Step step, const XString& text, DataBuff
   const size_t size = step == Step::End ? m_carryText.size()
                       : group           ? m_carryText.size() - m_carryText.size() % group
                                         : sizeWithoutCutEscape(mode, m_carryText);
+  if (size == 0) return true;
   XString groups;
   groups.appendUtf8N(m_carryText.data(), size);
   m_carryText.erase(0, size);

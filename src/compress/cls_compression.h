@@ -32,7 +32,7 @@ class ClsCompression : public ClsBase {
   /// The charset of texts.
   void get_Charset(XString& out);
   void put_Charset(const XString& name);
-  /// From 0, no compression, to 9, the smallest; 6 at first.
+  /// From 0, no compression, to 9, the smallest; 6 at first. Calls in pieces and streams do not heed it.
   int32_t get_DeflateLevel();
   void put_DeflateLevel(int32_t level);  // outside 0 to 9: 6
   /// How compressed data looks as text: `base64`, as at first, `hex` and others.

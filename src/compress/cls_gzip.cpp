@@ -96,7 +96,7 @@ void ClsGzip::get_Comment(XString& out) {
 void ClsGzip::put_Comment(const XString& comment) {
   CritSecExitor lock(this);
   m_comment.copyFromX(comment);
-  m_isSet.comment = true;
+  m_ownComment = comment.getAnsi();
 }
 
 void ClsGzip::put_CompressionLevel(int32_t level) { m_compressionLevel = std::clamp(level, 0, ZeeStream::kMaxLevel); }
@@ -166,7 +166,7 @@ bool ClsGzip::SetDt(ClsDateTime* time) {
 bool ClsGzip::compress(DataSource& source, int64_t size, _qxOutput& out, ProgressEvent* events) {
   GzipHeader header;
   if (m_isSet.filename) header.filename = m_filename.getAnsi();
-  if (m_isSet.comment) header.comment = m_comment.getAnsi();
+  header.comment = m_ownComment;
   if (m_isSet.extraData) header.extra = m_extraData.view();
   if (m_isSet.lastMod) header.time = GzipHeader::timeOf(m_lastMod.seconds);
   source.m_progressByBytes = true;

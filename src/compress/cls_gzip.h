@@ -132,10 +132,11 @@ class ClsGzip : public ClsBase {
 
   DataBuffer m_extraData;
   XString m_filename, m_comment;
+  std::string m_ownComment;  // for all new headers, whatever is read meanwhile
   UnixTimeRec m_lastMod;
   // New headers get what the script has set. Otherwise these properties tell of the last file, which may be a stranger's.
   struct {
-    bool filename = false, comment = false, extraData = false, lastMod = false;
+    bool filename = false, extraData = false, lastMod = false;
   } m_isSet;
   std::atomic<int32_t> m_compressionLevel{6};
   std::atomic<bool> m_useCurrentDate{false};

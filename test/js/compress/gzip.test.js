@@ -27,6 +27,10 @@ test('the header is written from the properties and read back into them', () => 
   date.SetFromUnixTime(false, 1e9);
   must(gzip, 'SetDt', date);
   assert.strictEqual(gzip.CompressMemory(text).readUInt32LE(4), 1e9);
+  gzip.Comment = 'of all files';
+  must(gzip, 'UncompressMemory', packed);
+  assert.strictEqual(gzip.Comment, '');
+  assert.ok(gzip.CompressMemory(text).includes('of all files'));
   gzip.ExtraData = Buffer.alloc(65536);
   gzip.CompressMemory(text);
   assert.ok(!gzip.LastMethodSuccess);

@@ -115,7 +115,7 @@ for (const algorithm of streamed) {
       assert.strictEqual(readers[algorithm](Buffer.from(encoded, 'base64')).toString(), '\uFEFF' + text);
       assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded.replace(/.{10}/g, '$&\r\n'), 3), text);
     }
-    for (const EncodingMode of ['hex', 'hex_lower', 'base32', 'url', 'url_rfc1738']) {
+    for (const EncodingMode of ['hex', 'hex_lower', 'base32', 'url', 'url_rfc1738', 'quoted-printable']) {
       const textual = make(algorithm, { EncodingMode, Charset: 'utf-8' });
       const encoded = must(textual, 'CompressStringENC', text);
       for (const size of [1, 7]) assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded, size), text, EncodingMode);
