@@ -87,7 +87,7 @@ ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry, const ZipSet
   if (!ZipEntryReader(entry, reading, nullptr, m_log).inflateToBuffer(bytes) || !plain->take(bytes))
     return Outcome::Failed;
   plain->comment = entry.getComment();
-  plain->time = entry.getLastModTime();
+  plain->time = DosTime::fromUnixTime(entry.getUnixTime());  // the field that knows no time zone goes
   plain->textFlag = entry.isText();
   plain->formerProtection = entry.getProtection();
   plain->attributes = entry.getFileAttributes();

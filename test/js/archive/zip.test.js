@@ -597,4 +597,9 @@ test('what is newer is told in every time zone', () => {
     const entry = z.FirstEntry(); console.log(entry.GetDt().GetAsUnixTime(false), entry.FileDateTimeStr)`);
   assert.strictEqual(fs.readFileSync(dir('zone/a.txt'), 'latin1'), 'newer');
   assert.strictEqual(`${shown}`, `${old} Mon, 01 Jan 2024 07:00:00 -0500\n`);
+
+  run('zip', ['-qj', '-P', 'p', dir('sealed.zip'), dir('zone/a.txt')], { env: { ...process.env, TZ: 'Asia/Tokyo' } });
+  const sealed = opened(dir('sealed.zip'), { DecryptPassword: 'p', EncryptPassword: 'q' });
+  must(sealed, 'WriteZip');
+  assert.strictEqual(sealed.FirstEntry().GetDt().GetAsUnixTime(false), old + 3600);
 });
