@@ -319,10 +319,6 @@ bool Writer::copyContent(const Input& input) {
 }
 
 bool Writer::writeFileToOutput(const Input& input) {
-  if (m_sink.isItself(input.status)) {
-    m_log.LogData("skippingTheArchiveItself", input.path.c_str());
-    return true;
-  }
   if (m_monitor) m_monitor->progressInfo("pathInTar", input.pathInTar.c_str());
   if (shallAbort(m_monitor, m_log)) return refuse("TAR aborted by application. (2)", m_log);
   if (!writeTarHeaderToOutput(input.pathInTar, input.status)) return refuse("Failed to write TAR header.", m_log);
@@ -353,14 +349,19 @@ bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const cha
   if (!sink.open(archivePath)) return false;
   LogContextExitor context(log, "writeTarToOutput");
   Writer writer(options, sink, monitor, log);
-  bool foundNothing = true;
+  bool foundNothing = true, foundItself = false;
   const auto write = [&](const Input& input) {
+    if (sink.isItself(input.status)) {
+      log.LogData("skippingTheArchiveItself", input.path.c_str());
+      return foundItself = true;
+    }
     foundNothing = false;
     return writer.writeFileToOutput(input);
   };
   if (!visitInputs(inputs, options.filter, write, log)) return false;
-  // A backup of a disk that is not there would replace the last good one by nothing.
-  if (foundNothing && !inputs.mayBeEmpty) return refuse("There is nothing to archive.", log);
+  // A backup of a disk that is not there would replace the last good one by nothing. So would a file that is to be
+  // packed into itself.
+  if (foundNothing && (foundItself || !inputs.mayBeEmpty)) return refuse("There is nothing to archive.", log);
   return sink.appendZeros(2 * kTarBlockSize) && sink.finish();
 }
 

@@ -79,7 +79,10 @@ bool ZipWriter::write(const ZipArchive* before) {
   if (!before && m_settings->comment.size() > kMax16)
     return refuse("The comment of the archive is longer than 65535 bytes.", m_log);
   m_log.LogDataInt64("totalSize64", totalSize(m_entries));
-  if ((!before && !copyFront()) || !writeEntries() || !writeEnd(before)) return false;
+  if ((!before && !copyFront()) || !writeEntries()) return false;
+  if (!before && m_foundItself && m_count == 0)
+    return refuse("Nothing but the file that the archive would replace was to be added.", m_log);
+  if (!writeEnd(before)) return false;
   m_progress.consumeRemaining(m_log);
   return true;
 }

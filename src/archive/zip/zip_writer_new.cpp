@@ -175,6 +175,7 @@ ZipWriter::Outcome ZipWriter::writeNew(const ZipEntryNew& entry) {
     if (!content.source) return passOver(entry, content);
     if (content.file && m_isItself && m_isItself(*content.file)) {
       m_log.LogData("leftOutTheArchiveItself", entry.getFileName().c_str());
+      m_foundItself = true;
       return Outcome::LeftOut;
     }
     NewEntry writing(*this, entry, content);

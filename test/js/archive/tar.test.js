@@ -185,6 +185,11 @@ test('writing: names, order, events and failures', () => {
     assert.strictEqual(fs.readFileSync(dir('backup.tar'), 'utf8'), 'yesterday');
   }
 
+  const own = newTar({});
+  own.AddFile(dir('backup.tar'));
+  assert.strictEqual(own.WriteTar(dir('backup.tar')), false);
+  assert.strictEqual(fs.readFileSync(dir('backup.tar'), 'utf8'), 'yesterday');
+
   const [seen, percents] = [[], []];
   const tar = newTar({ DirPrefix: 'top//', MustNotMatch: '*.tmp' });
   tar.ProgressInfo = (name, value) => name === 'pathInTar' && seen.push(value);

@@ -471,6 +471,8 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
   must(zip, 'NewZip', backup);
   must(zip, 'AppendFiles', dir('unmounted/*'), true);
   fails(zip, 'WriteZip', [], /empty archive is not written/);
+  must(zip, 'AppendFiles', backup, false);
+  fails(zip, 'WriteZip', [], /Nothing but the file/);
   assert.strictEqual(textOf(opened(backup), 'a'), 'yesterday');
   must(zip, 'OpenZip', backup);
   assert.strictEqual(zip.Encryption, 0);
