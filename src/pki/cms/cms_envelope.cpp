@@ -31,6 +31,7 @@ bool encryptKeyFor(const TolvaneX509& cert, const DataBuffer& key, const Envelop
   _qxPublicKey publicKey;
   if (!cert.loadPublicKey(publicKey, log)) return refuse("Invalid public key.", log);
   if (!publicKey.isRsa()) return refuse("Not an RSA key.", log);
+  if (cert.allowsOnlyPss()) return refuse("The key of this certificate may only sign.", log);
   return Rsa2::encrypt(key.getData(), key.getSize(), nullptr, 0, options.oaepHash, options.mgfHash,
                        options.usePkcs15 ? Rsa2::kPkcs1 : Rsa2::kOaep, *publicKey.getRsaKey(), 0, true, out, log);
 }

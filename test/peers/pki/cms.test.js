@@ -176,7 +176,7 @@ test('OpenSSL reads content in pieces, and empty content', (t) => {
   }
 });
 
-test('a certificate whose key allows only PSS signs so, also with the key from a file that does not say it', () => {
+test('a certificate whose key allows only PSS signs so, also with the key from a file that does not say it, and gets no mail', () => {
   const key = dir('pss.key', run('openssl', words('genpkey -algorithm RSA-PSS -pkeyopt rsa_keygen_bits:2048')));
   const file = dir('pss.pem', run('openssl', words(`req -x509 -key ${key} -subj /CN=pss`)));
   const traditional = run('openssl', words(`rsa -in ${key} -traditional`));
@@ -189,4 +189,9 @@ test('a certificate whose key allows only PSS signs so, also with the key from a
   assert.ok(openssl('cms', [...words('-verify -inform DER -purpose any -CAfile'), file, '-content', dataPath], signature).equals(data));
   const theirs = openssl('cms', ['-sign', '-in', dataPath, '-outform', 'DER', '-signer', file, '-inkey', key, ...words('-md sha384')]);
   must(ours, 'VerifyBytes', data, theirs);
+
+  ours.CryptAlgorithm = 'pki';
+  must(ours, 'SetEncryptCert', cert);
+  ours.EncryptBytes(data);
+  assert.match(ours.LastErrorText, /may only sign[^]*Failed/);
 });
