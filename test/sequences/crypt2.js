@@ -121,6 +121,9 @@ const steps = {
   'encrypt a stream': encrypts((value) => `[stream(c, 'EncryptStream', bytes(${value})), tag(c)]`),
   'encrypt a file': encrypts((value) => `[file(c, 'QxEncryptFile', bytes(${value})), tag(c)]`),
   'encrypt with a file between': encrypts((value) => `[around(c, bytes(${value}), () => file(c, 'QxEncryptFile', bytes('x'))), tag(c)]`),
+  'encrypt a file with a busy progress function': encrypts((value) => `[busy(c, () => file(c, 'QxEncryptFile', bytes(${value}))), tag(c)]`),
+  'decrypt a file with a busy progress function': decrypts((value) => `busy(c, () => file(c, 'QxDecryptFile', sealed(c, ${value})))`,
+    (view) => view.mode !== 'aead'),
   'decrypt bytes': decrypts((value) => `c.DecryptBytes(sealed(c, ${value}))`),
   'decrypt a text': decrypts((value) => `c.DecryptString(sealed(c, ${value}))`),
   'decrypt encoded text': decrypts((value) => `c.DecryptStringENC(encoded(sealed(c, ${value})))`),
@@ -237,6 +240,12 @@ module.exports = {
         const rest = c.EncryptBytes(data.subarray(20));
         c.FirstChunk = true;
         return Buffer.concat([begun, rest]);
+      },
+      busy(c, call) {
+        c.PercentDone = () => { c.EncryptString('told'); };
+        const result = call();
+        c.PercentDone = null;
+        return result;
       },
       begin(c, method, size) {
         c.LastChunk = false;

@@ -510,7 +510,6 @@ class ClsCrypt2 : public ClsFileHelpers,
   using ReadPiece = std::function<bool(DataBuffer& out, bool& isLast)>;  // appends
   using WritePiece = std::function<bool(const DataBuffer&)>;
   bool cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write, LogBase& log);
-  bool cryptPieces(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write, LogBase& log);
 
   std::optional<ChosenDigest> newDigest(NamedAlgorithm hash, LogBase& log);
   bool hashBytes(const DataBuffer& data, DataBuffer& out, LogBase& log);

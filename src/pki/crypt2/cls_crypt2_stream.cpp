@@ -1,6 +1,5 @@
 // Crypt2: encryption and decryption of streams.
 #include <algorithm>
-#include <utility>
 
 #include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
@@ -10,8 +9,31 @@
 
 namespace tolvane {
 
-bool ClsCrypt2::cryptPieces(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
+bool ClsCrypt2::cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
                             LogBase& log) {
+  // Reading and writing report progress, and the script may use this object meanwhile. So what belongs to this message is
+  // in the object only while a piece is made, and the tag again at the end. A message that the script has in pieces goes
+  // on afterwards.
+  struct Message {
+    explicit Message(ClsCrypt2& crypt) : object(crypt) { tag.copyFrom(object.m_symmetric.m_authTag); }
+    ~Message() { object.m_symmetric.m_authTag.copyFrom(tag); }
+    void enter() {
+      exchange();
+      object.m_symmetric.m_authTag.copyFrom(tag);
+    }
+    void leave() {
+      exchange();
+      tag.copyFrom(object.m_symmetric.m_authTag);
+    }
+    void exchange() {
+      object.m_run.swap(run);
+      object.m_saltedSettings.swap(salted);
+    }
+    ClsCrypt2& object;
+    std::unique_ptr<Run> run;
+    std::unique_ptr<_qxSymSettings> salted;
+    DataBuffer tag;
+  } message(*this);
   constexpr uint32_t kSaltedHeader = 16;  // must lie within the first piece
   SecretBytes waiting, result;
   if (takesWholeMessagesOnly()) waiting.ensureBuffer(room);  // a secret that grows is copied and wiped
@@ -20,26 +42,15 @@ bool ClsCrypt2::cryptPieces(Direction direction, uint64_t room, const ReadPiece&
     const bool isTooShort = waiting.isEmpty() || (piece.isFirst && waiting.getSize() < kSaltedHeader);
     if (!piece.isLast && (isTooShort || takesWholeMessagesOnly())) continue;
     // A message of one piece is a run too, so that the form of the result does not depend on its size.
-    if (piece.isFirst && piece.isLast && m_symmetric.m_cipherMode == kModeAead && !takesWholeMessagesOnly()) {
-      m_run.reset();
-      piece.isFirst = false;
-    }
-    if (!crypt(direction, piece, waiting, result, log) || (!result.isEmpty() && !write(result))) return false;
+    if (piece.isLast && m_symmetric.m_cipherMode == kModeAead && !takesWholeMessagesOnly()) piece.isFirst = false;
+    message.enter();
+    const bool ok = crypt(direction, piece, waiting, result, log);
+    message.leave();
+    if (!ok || (!result.isEmpty() && !write(result))) return false;
     waiting.clear();
     piece.isFirst = false;
   }
   return true;
-}
-
-bool ClsCrypt2::cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
-                            LogBase& log) {
-  // A message that the script has in pieces goes on afterwards.
-  auto run = std::exchange(m_run, nullptr);
-  auto salted = std::exchange(m_saltedSettings, nullptr);
-  const bool ok = cryptPieces(direction, room, read, write, log);
-  m_run = std::move(run);
-  m_saltedSettings = std::move(salted);
-  return ok;
 }
 
 bool ClsCrypt2::pump(Direction direction, ClsStream& stream, ProgressMonitor* monitor, LogBase& log) {

@@ -345,6 +345,21 @@ test('an abort, a full disk or a missing input loses nothing', () => {
   assert.deepStrictEqual(fs.readdirSync(dir('kept')), ['file']);
 });
 
+test('a progress function may encrypt with the same object, and harms neither the file nor its tag', () => {
+  const plain = crypto.randomBytes(1000000);
+  for (const CipherMode of ['cbc', 'gcm']) {
+    const crypt = keyed({ CipherMode });
+    const used = [];
+    crypt.PercentDone = () => { used.push(must(crypt, 'EncryptStringENC', 'told')); };
+    for (const [method, ...files] of [['QxEncryptFile', dir('busy', plain), dir('busy.enc')], ['QxDecryptFile', dir('busy.enc'), dir('busy.out')]]) {
+      must(crypt, method, ...files);
+      assert.deepStrictEqual([used.length > 9, new Set(used.splice(0)).size], [true, 1], method);
+    }
+    assert.ok(fs.readFileSync(dir('busy.out')).equals(plain));
+    assert.ok(must(keyed({ CipherMode, PercentDone: null }), 'EncryptBytes', plain).equals(fs.readFileSync(dir('busy.enc'))));
+  }
+});
+
 test('no secret reaches the log, however verbose', () => {
   const secret = 'a secret of thirty-two bytes ...';
   const hex = Buffer.from(secret).toString('hex');
