@@ -30,6 +30,16 @@ static void replaceByFileIfPath(DataBuffer& bytes, LogBase& log) {
     bytes.copyFrom(content);
 }
 
+// PowerShell writes what a program prints in UTF-16. A bare number, which may begin in the same way, is shorter.
+static void toUtf8IfUtf16(DataBuffer& bytes) {
+  constexpr uint32_t kLongestNumber = 66;
+  if (bytes.getSize() <= kLongestNumber || !bytes.view().starts_with("\xFF\xFE")) return;
+  SecretBytes text;
+  bytes.utf16LeToUtf8Db(text);
+  bytes.secureClear();
+  bytes.append(withoutUtf8Mark(text.view()));
+}
+
 bool ClsPrivateKey::keepIfPrivate(bool loaded, LogBase& log) {
   if (loaded && m_key.isPrivateKey()) return true;
   m_key.clear();
@@ -43,6 +53,7 @@ bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& passwo
   SecretBytes bytes(input);
   log.LogDataUint32("dbKeyNumBytes", bytes.getSize());
   if (hint == kPem || hint == kXml) replaceByFileIfPath(bytes, log);
+  toUtf8IfUtf16(bytes);
   return keepIfPrivate(readAnyForm(bytes, password, hint, log), log);
 }
 
@@ -127,8 +138,8 @@ bool ClsPrivateKey::readKeyFile(const XString& path, DataBuffer& out, LogBase& l
 
 bool ClsPrivateKey::LoadEncryptedPemFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "LoadEncryptedPemFile");
-  SecretBytes file;  // without it the old key stays
-  return frame.done(file.loadFileX(path, frame.log) && loadPrivateKey(file.view(), password, kPem, frame.log));
+  SecretBytes file;
+  return frame.done(readKeyFile(path, file, frame.log) && loadPrivateKey(file.view(), password, kPem, frame.log));
 }
 
 bool ClsPrivateKey::LoadPemFile(const XString& path) {

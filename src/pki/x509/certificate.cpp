@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/log/log_base.h"
+#include "core/string/text_view.h"
+#include "crypto/secret.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/certstore/cert_store.h"
 #include "pki/certstore/system_certs.h"
@@ -31,17 +33,41 @@ Ref<Certificate> createFromPkcs7Pem(std::string_view text, SystemCerts* reposito
   return Certificate::certCreateFromDer(der.view(), repository, log);
 }
 
-// As in the files of servers, where each certificate is followed by that of its issuer.
+using Certs = std::vector<Ref<TolvaneX509>>;
+
+// The issuers up to a root, whose signatures are right. `checksLeft` keeps a hostile text from taking hours.
+bool findWayToRoot(const TolvaneX509& issued, const Certs& certs, int& checksLeft, Certs& way) {
+  if (issued.isSelfSigned()) return true;
+  LogNull quiet;
+  for (const Ref<TolvaneX509>& cert : certs) {
+    if (!issued.isIssuedBy(*cert) || std::ranges::find(way, cert.get(), &Ref<TolvaneX509>::get) != way.end()) continue;
+    if (checksLeft-- <= 0) return false;
+    if (!issued.isSignedBy(*cert, quiet)) continue;
+    way.push_back(cert);
+    if (findWayToRoot(*cert, certs, checksLeft, way)) return true;
+    way.pop_back();
+  }
+  return false;
+}
+
+// Authorities deliver them in any order, and with some that were renewed or that another authority has signed too.
 void addIssuersBehind(const TolvaneX509& first, std::string_view text, SystemCerts& repository) {
-  std::vector<Ref<TolvaneX509>> certs;
+  constexpr int kMostIssuers = 100;
+  int checksLeft = kMostIssuers;
+  Certs certs, issuers;
   LogNull quiet;  // the first one can be used without the others
   readCertBundle(text, certs, quiet);
-  const TolvaneX509* issued = &first;
-  for (const Ref<TolvaneX509>& cert : certs) {
-    if (cert->der() == issued->der() || !issued->isIssuedBy(*cert)) continue;
-    repository.addCertDer(cert->der(), quiet);
-    issued = cert.get();
+  std::erase_if(certs, [&](const auto& cert) { return cert->der() == first.der(); });
+  std::ranges::stable_partition(certs, [](const auto& cert) { return !cert->isExpired(); });
+  if (!findWayToRoot(first, certs, checksLeft, issuers)) {  // servers leave the root out: then all that may be useful
+    const TolvaneX509* issued = &first;
+    for (size_t next = 0; issued; issued = next < issuers.size() ? issuers[next++].get() : nullptr) {
+      for (Ref<TolvaneX509>& cert : certs) {
+        if (cert && issuers.size() < kMostIssuers && issued->isIssuedBy(*cert)) issuers.push_back(std::move(cert));
+      }
+    }
   }
+  for (const Ref<TolvaneX509>& issuer : issuers) repository.addCertDer(issuer->der(), quiet);
 }
 
 bool oidOfPart(const char* part, DataBuffer& oid) {
@@ -88,6 +114,11 @@ Ref<Certificate> Certificate::certCreateFromDer(std::string_view der, SystemCert
 Ref<Certificate> Certificate::createFromBinary(std::string_view bytes, SystemCerts* repository, LogBase& log) {
   // DER goes first: a certificate with the PEM text of another one in an extension must not pass for that one.
   if (beginsAsDer(bytes) || bytes.empty()) return certCreateFromDer(bytes, repository, log);
+  if (bytes.starts_with("\xFF\xFE")) {  // UTF-16, as PowerShell writes what a program prints
+    SecretBytes text;
+    SecretBytes(bytes).utf16LeToUtf8Db(text);
+    return createFromBinary(withoutUtf8Mark(text.view()), repository, log);
+  }
   if (!contains(bytes, kBeginCertificate) && contains(bytes, kBeginPkcs7))
     return createFromPkcs7Pem(bytes, repository, log);
   if (contains(bytes, "-----BEGIN ")) return createFromPemCertificate(bytes, repository, log);

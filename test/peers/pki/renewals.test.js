@@ -117,6 +117,26 @@ test('an authority that an older one has signed too leads to the root that is tr
   }
 });
 
+test('issuers are found behind a certificate in every order, also beside one that was renewed', () => {
+  const issueBy = (name, key, issuer) => {
+    const args = issuer ? ['-CA', issuer.file, '-CAkey', issuer.key] : [];
+    const pem = String(openssl('req', '-x509', '-key', key, '-subj', `/CN=${name}`, '-days', 9, ...args));
+    return { key, pem, file: dir(`issuer-${name}.pem`, pem) };
+  };
+  const root = issueBy('Top', firstKey);
+  const old = issueBy('Middle', newKey('middle.key'), root);
+  const renewed = issueBy('Middle', secondKey, root);
+  const leaf = issueBy('Leaf', newKey('end.key'), renewed);
+  const roots = new tolvane.TrustedRoots();
+  must(roots, 'LoadCaCertsPem', root.file);
+  must(roots, 'Activate');
+  for (const behind of [[renewed, root], [root, renewed], [old, renewed, root], [root, old, renewed], [renewed, root, old], [old, root, renewed]]) {
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadPem', [leaf, ...behind].map(({ pem }) => pem).join(''));
+    assert.deepStrictEqual([cert.GetCertChain().NumCerts, cert.VerifySignature()], [3, true], behind.map(({ file }) => file).join());
+  }
+});
+
 test('the old and the new certificate of one key stay together, the valid one in front', () => {
   const keyPem = fs.readFileSync(firstKey, 'utf8');
   for (const order of [[first, sameKey, first], [sameKey, first]]) { // a text may have one twice
