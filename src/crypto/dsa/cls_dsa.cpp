@@ -53,6 +53,7 @@ bool ClsDsa::fromDer(const char* method, const DataBuffer& der) {
 bool ClsDsa::fromDerFile(const char* method, const XString& path) {
   MethodFrame frame(*this, method);
   frame.log.LogDataX("path", path);
+  m_key.clear();
   SecretBytes der;
   return frame.done(der.loadFileX(path, frame.log) && m_key.loadAnyDer(der, frame.log));
 }

@@ -155,7 +155,6 @@ bool ClsCsr::loadDer(std::string_view der, LogBase& log) {
       !(reader.atEnd() || reader.readContext(0, attributes)) || !subject.loadDnDer(name.whole))
     return refuse("Failed to decode DER.", log);
   m_subject = std::move(subject);
-  m_refused.clear();
   m_publicKey = key.whole;
   m_attributes = attributes.content;
   return true;
@@ -163,6 +162,10 @@ bool ClsCsr::loadDer(std::string_view der, LogBase& log) {
 
 bool ClsCsr::LoadCsrPem(const XString& text) {
   MethodFrame frame(*this, "LoadCsrPem");
+  m_subject = {};  // whoever overlooks a failure must not sign the request before
+  m_refused.clear();
+  m_publicKey.clear();
+  m_attributes.clear();
   const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
   if (!pem || !pem->loadPem(text.view(), XString(), nullptr, frame.log)) return false;
   DataBuffer der;

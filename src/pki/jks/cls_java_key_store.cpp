@@ -89,6 +89,7 @@ bool ClsJavaKeyStore::LoadEncoded(const XString& password, const XString& text, 
   MethodFrame frame(*this, "LoadEncoded");
   frame.log.LogDataUint32("encodedStrLen", text.getSizeUtf8());
   frame.log.LogDataX("encoding", encoding);
+  m_file.clearEntries();
   DataBuffer bytes;
   if (!bytes.appendEncoded(text.getUtf8(), encoding.getUtf8())) return refuse("Invalid encoded data.", frame.log);
   return frame.done(load(password, bytes, frame.log));
@@ -97,6 +98,7 @@ bool ClsJavaKeyStore::LoadEncoded(const XString& password, const XString& text, 
 bool ClsJavaKeyStore::LoadFile(const XString& password, const XString& path) {
   MethodFrame frame(*this, "LoadFile");
   frame.log.LogDataX("path", path);
+  m_file.clearEntries();
   DataBuffer bytes;
   return frame.done(bytes.loadFileX(path, frame.log) && load(password, bytes, frame.log));
 }

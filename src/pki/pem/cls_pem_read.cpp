@@ -104,6 +104,7 @@ bool ClsPem::LoadPem(const XString& text, const XString& password, ProgressEvent
 bool ClsPem::LoadPemFile(const XString& path, const XString& password, ProgressEvent* events) {
   MethodFrame frame(*this, "LoadPemFile");
   frame.log.LogDataX("path", path);
+  if (!m_appendMode) clearItems();
   XBurnAfterUsing text;
   if (!text.loadTextFile(path.getUtf8(), "utf-8", &frame.log)) return refuse("Failed to load PEM file.", frame.log);
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
@@ -118,6 +119,7 @@ bool ClsPem::LoadP7b(const DataBuffer& bundle, ProgressEvent* events) {
 
 bool ClsPem::LoadP7bFile(const XString& path, ProgressEvent* events) {
   MethodFrame frame(*this, "LoadP7bFile");
+  if (!m_appendMode) clearItems();
   DataBuffer bundle;
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
   return frame.done(bundle.loadFileX(path, frame.log) && loadP7b(bundle.view(), progress.getPm(), frame.log));

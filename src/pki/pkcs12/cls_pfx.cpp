@@ -56,6 +56,7 @@ bool ClsPfx::LoadPfxBytes(const DataBuffer& bytes, const XString& password) {
 bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const XString& password) {
   MethodFrame frame(*this, "LoadPfxEncoded");
   frame.log.LogDataX("encoding", encoding);
+  m_pkcs12.clear();
   SecretBytes bytes;
   if (!bytes.appendEncoded(text.getUtf8(), encoding.getUtf8())) return refuse("Invalid encoded data.", frame.log);
   return frame.done(load(bytes, password, frame.log));
@@ -64,6 +65,7 @@ bool ClsPfx::LoadPfxEncoded(const XString& text, const XString& encoding, const 
 bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
   MethodFrame frame(*this, "LoadPfxFile");
   frame.log.LogDataX("path", path);
+  m_pkcs12.clear();
   SecretBytes bytes;
   return frame.done(bytes.loadFileX(path, frame.log) && load(bytes, password, frame.log));
 }
@@ -71,7 +73,6 @@ bool ClsPfx::LoadPfxFile(const XString& path, const XString& password) {
 bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "loadClsPem");
-  m_pkcs12.clear();
   if (pem.get_NumPrivateKeys() == 0)
     return refuse("At least one private key must be present in the PEM to convert to PKCS12/PFX", log);
   for (int i = 0; i < pem.get_NumPrivateKeys(); i++) {
@@ -89,6 +90,7 @@ bool ClsPfx::loadClsPem(ClsPem& pem, LogBase& log) {
 
 bool ClsPfx::LoadPem(const XString& text, const XString& password) {
   MethodFrame frame(*this, "LoadPem");
+  m_pkcs12.clear();
   const auto pem = Ref<ClsPem>::adopt(ClsPem::createNew());
   return frame.done(pem && pem->loadPem(text.view(), password, nullptr, frame.log) && loadClsPem(*pem, frame.log) &&
                     m_password.setSecString(m_passwordKey, password.getUtf8(), frame.log));

@@ -48,6 +48,29 @@ test('a CertStore keeps each certificate once, and finds it', () => {
     assert.deepStrictEqual(store[`FindCertBy${by}`](text)?.ExportCertDer(), name && derOf(name), `${by} ${text}`);
 });
 
+test('a failed load leaves nothing of the one before', () => {
+  const [csr, key, dsa] = [new tolvane.Csr(), new tolvane.PrivateKey(), new tolvane.Dsa()];
+  must(key, 'LoadPem', keyPem);
+  Object.assign(csr, { CommonName: 'first.example', Company: 'First' });
+  must(dsa, 'GenKey', 1024);
+  const [missing, pfx] = [dir('missing'), serverPfx()];
+  const both = (store) => [store.NumPrivateKeys, store.NumCerts ?? store.NumTrustedCerts];
+  for (const [store, method, args, left, nothing] of [
+    [csr, 'LoadCsrPem', ['no request'], () => [csr.CommonName, csr.Company], ['', '']],
+    [dsa, 'FromDerFile', [missing], () => dsa.HexP, ''],
+    [key, 'LoadEncryptedPemFile', [missing, ''], () => key.KeyType, 'empty'],
+    [serverPfx(), 'LoadPfxFile', [missing, ''], both, [0, 0]],
+    [serverPfx(), 'LoadPem', ['no key', ''], both, [0, 0]],
+    [pfx.ToJavaKeyStore('a', 'secret'), 'LoadFile', ['secret', missing], both, [0, 0]],
+    [pfx.ToJavaKeyStore('a', 'secret').ToPem('secret'), 'LoadPemFile', [missing, ''], both, [0, 0]],
+    [pfx.ToJavaKeyStore('a', 'secret').ToPem('secret'), 'LoadP7bFile', [missing], both, [0, 0]],
+  ]) {
+    assert.notDeepStrictEqual(left(store), nothing);
+    assert.strictEqual(store[method](...args), false);
+    assert.deepStrictEqual(left(store), nothing, method);
+  }
+});
+
 // The certificate "server" as a Cert that searches the vault finds it, with the key that the vault has for it.
 function serverFrom(vault) {
   const cert = certOf('below-server');

@@ -153,8 +153,8 @@ test('a request is signed again with its extensions', () => {
   const theirs = openssl('req', '-new', '-key', dir('key', pkcs8(p256)), '-subj', '/O=Öl/CN=old', '-utf8', '-config', dir('attributes'),
     '-addext', 'keyUsage=critical,digitalSignature', '-addext', 'subjectAltName=critical,DNS:a.example,IP:192.0.2.1,email:a@b.example');
   const csr = new tolvane.Csr();
-  must(csr, 'LoadCsrPem', String(theirs).replaceAll('CERTIFICATE', 'NEW CERTIFICATE')); // as keytool has it
   assert.deepStrictEqual([csr.LoadCsrPem(pemOf('root')), csr.LoadCsrPem(pemOf('root').replaceAll('CATE', 'CATE REQUEST'))], [false, false]);
+  must(csr, 'LoadCsrPem', String(theirs).replaceAll('CERTIFICATE', 'NEW CERTIFICATE')); // as keytool has it
   assert.deepStrictEqual(['2.5.4.10', '2.5.29.17', '2.5.4.6'].map((oid) => csr.GetSubjectField(oid)), ['Öl', 'a.example,192.0.2.1,a@b.example', null]);
   csr.CommonName = 'new';
   const extensions = (text) => text.match(/Requested Extensions:[^]*(?=Signature Algorithm)/)[0];
