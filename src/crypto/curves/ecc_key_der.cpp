@@ -64,11 +64,9 @@ bool _qxEccKey::loadAnyEccAsn(Asn1& root, LogBase& log) {
   return true;
 }
 
-static bool readPoint(Asn1& bitString, _qxEccPoint& point, LogBase& log) {
-  DataBuffer bytes;
-  if (!bitString.getAsnContent(bytes)) return false;
+static bool loadPoint(const DataBuffer& bytes, _qxEccKey& key, LogBase& log) {
   if (log.m_verboseLogging) log.LogDataUint32("dbPubKeySize", bytes.getSize());
-  return point.loadEccPoint(bytes, log) || refuse("Failed to load ECC point.", log);
+  return key.m_pub.loadEccPoint(bytes, key.m_curve, log) || refuse("Failed to load ECC point.", log);
 }
 
 static bool readPrivateNumber(Asn1& sec1, mp_int& k, LogBase& log) {
@@ -79,13 +77,12 @@ static bool readPrivateNumber(Asn1& sec1, mp_int& k, LogBase& log) {
 }
 
 // The curve and the public point, either of which may follow the private number.
-static bool readOptionalParts(Asn1& sec1, _qxEccKey& key, bool& hasPoint, LogBase& log) {
-  for (int i = 2; i < sec1.numAsnParts() && !(hasPoint && key.m_curve.m_parameters); ++i) {
+static bool readOptionalParts(Asn1& sec1, _qxEccKey& key, DataBuffer& point, LogBase& log) {
+  for (int i = 2; i < sec1.numAsnParts() && (point.isEmpty() || !key.m_curve.m_parameters); ++i) {
     Asn1* value = sec1.getAsnPart(i)->getAsnPart(0);
     if (!value) return false;
-    if (value->isBitString() && !hasPoint) {
-      if (!readPoint(*value, key.m_pub, log)) return false;
-      hasPoint = true;
+    if (value->isBitString() && point.isEmpty()) {
+      if (!value->getAsnContent(point)) return false;
     } else if ((value->isOid() || value->isSequence()) && !key.m_curve.m_parameters) {
       StringBuffer oid;
       const bool isRead = readCurveOid(*value, oid);
@@ -98,16 +95,17 @@ static bool readOptionalParts(Asn1& sec1, _qxEccKey& key, bool& hasPoint, LogBas
 }
 
 static bool readSec1(Asn1& sec1, const char* outerCurveOid, _qxEccKey& key, LogBase& log) {
-  bool hasPoint = false;
-  if (!readPrivateNumber(sec1, key.m_k, log) || !readOptionalParts(sec1, key, hasPoint, log)) return false;
-  if (!hasPoint && log.m_verboseLogging) log.LogError("No public key bits found.");
+  DataBuffer point;
+  if (!readPrivateNumber(sec1, key.m_k, log) || !readOptionalParts(sec1, key, point, log)) return false;
+  if (point.isEmpty() && log.m_verboseLogging) log.LogError("No public key bits found.");
   if (!key.m_curve.m_parameters && outerCurveOid && *outerCurveOid) {
     log.LogData("passedInCurveOid", outerCurveOid);
     if (!key.m_curve.loadCurveByOid(outerCurveOid, log)) log.LogData("oidNotFound", outerCurveOid);
   }
   if (!key.m_curve.m_parameters) return refuse("curve OID not found.", log);
-  if (!hasPoint && log.m_verboseLogging) log.LogInfo("computing the public key...");
-  return hasPoint || key.genPubKey(log);
+  if (!point.isEmpty()) return loadPoint(point, key, log);
+  if (log.m_verboseLogging) log.LogInfo("computing the public key...");
+  return key.genPubKey(log);
 }
 
 bool _qxEccKey::loadEccPrivateDer(Asn1& node, const char* curveOid, LogBase& log) {
@@ -126,7 +124,8 @@ bool _qxEccKey::loadEccPublicAsn(Asn1& bitString, const char* curveOid, LogBase&
   const LogContextExitor context(log, "loadEccPublicAsn");
   clear();
   if (log.m_verboseLogging) log.LogData("curveOid", curveOid);
-  return m_curve.loadCurveByOid(curveOid, log) && readPoint(bitString, m_pub, log);
+  DataBuffer point;
+  return m_curve.loadCurveByOid(curveOid, log) && bitString.getAsnContent(point) && loadPoint(point, *this, log);
 }
 
 // Writing. A DerWriter takes the last member first.

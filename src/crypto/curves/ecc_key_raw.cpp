@@ -40,7 +40,7 @@ bool _qxEccKey::loadSshPubKey(const char* curveName, const DataBuffer& point, Lo
   const LogContextExitor context(log, "loadSshPubKey");
   clear();
   return m_curve.loadCurveByName(curveName, log) &&
-         (m_pub.loadEccPoint(point, log) || refuse("Failed to load ECC point.", log));
+         (m_pub.loadEccPoint(point, m_curve, log) || refuse("Failed to load ECC point.", log));
 }
 
 bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer& k, const DataBuffer& point,
@@ -50,7 +50,7 @@ bool _qxEccKey::loadPrivateFromPuttySsh(const char* curveName, const DataBuffer&
   if (!m_curve.loadCurveByName(curveName, log)) return false;
   if (k.isEmpty() || !mp_int::loadUnsignedBytes(m_k, k.getData(), k.getSize()))
     return refuse("Failed to parse private key bytes", log);
-  if (!m_pub.loadEccPoint(point, log)) return refuse("Failed to load ECC point", log);
+  if (!m_pub.loadEccPoint(point, m_curve, log)) return refuse("Failed to load ECC point", log);
   m_keyType = 1;
   return true;
 }

@@ -74,6 +74,24 @@ for (const [name, key] of Object.entries(keys)) {
   });
 }
 
+test('points may be compressed, in keys and certificates', () => {
+  for (const curve of ['prime192v1', 'prime256v1', 'secp256k1', 'secp384r1', 'secp521r1'])
+    for (let i = 0; i < 4; i++) { // both signs
+      const key = newKey('ec', { namedCurve: curve });
+      const compressed = (...args) => openssl(['pkey', '-ec_conv_form', 'compressed', ...args], pkcs8(key));
+      assertHolds(load(compressed()), key, curve);
+      const open = new tolvane.PublicKey();
+      must(open, 'LoadFromString', `${compressed('-pubout')}`);
+      assert.strictEqual(spki(open.GetPem(true)), spki(key), curve);
+      const cert = new tolvane.Cert();
+      must(cert, 'LoadPem', `${openssl(['req', '-x509', '-key', dir('compressed', compressed()), '-subj', '/CN=a'])}`);
+      assert.deepStrictEqual([cert.VerifySignature(), spki(cert.ExportPublicKey().GetPem(true))], [true, spki(key)], curve);
+    }
+  const foreign = new tolvane.PublicKey(); // no point of the curve has this x
+  const der = openssl(['pkey', '-ec_conv_form', 'compressed', '-pubout', '-outform', 'DER'], pkcs8(keys.prime256v1));
+  assert.strictEqual(foreign.LoadFromBinary(Buffer.concat([der.subarray(0, -32), Buffer.alloc(31), Buffer.of(1)])), false);
+});
+
 test('a key with three primes keeps them, or is not saved', () => {
   const pem = openssl(['genrsa', '-primes', '3', '2048']).toString();
   const ours = new tolvane.PrivateKey();
