@@ -3,6 +3,7 @@
 
 #include "core/classes/cls_bin_data.h"
 #include "core/log/refuse.h"
+#include "io/staged_file.h"
 #include "pki/cert/cls_cert.h"
 #include "text/content_coding.h"
 
@@ -222,7 +223,8 @@ bool ClsCert::PemFileToDerFile(const XString& pemPath, const XString& derPath) {
   body = body.substr(0, body.find('-'));
   if (!ContentCoding::decodeBase64(body.data(), body.size(), der) || der.isEmpty())
     return refuse("Failed to find base64 content", frame.log);
-  return der.saveToFileUtf8(derPath.getUtf8(), &frame.log);
+  return text.containsSubstring("PRIVATE KEY") ? saveSecret(der.view(), derPath, frame.log)
+                                               : der.saveToFileUtf8(derPath.getUtf8(), &frame.log);
 }
 
 }  // namespace tolvane

@@ -72,6 +72,7 @@ test('every form is recognised, and a failed load leaves nothing', () => {
     ['LoadFromBinary', Buffer.from(`Some text\n${pem}${pemOf('root')}`)],
     ['LoadFromBinary', Buffer.from(`${base64}\r\n`)],
     ['LoadFromBinary', Buffer.from(`\ufeff${base64}`, 'utf16le')],
+    ['LoadFromBinary', Buffer.from(`\ufeffGrüße aus Łódź\r\n${pem}`, 'utf16le')],
     ['LoadFromBase64', pem],
     ['LoadFromBase64', btoa(pem)],
     ['SetFromEncoded', base64],
@@ -106,6 +107,8 @@ test('exports', () => {
   must(cert, 'SaveToFile', dir('saved'));
   must(cert, 'ExportCertDerFile', dir('exported'));
   for (const name of ['converted', 'headers', 'saved', 'exported']) assert.deepStrictEqual(fs.readFileSync(dir(name)), der);
+  must(cert, 'PemFileToDerFile', certFile('server', 'key'), dir('key.der'));
+  assert.strictEqual(fs.statSync(dir('key.der')).mode & 0o777, 0o600, 'nobody else may read a key');
   for (const text of ['text', '-----BEGIN X-----']) assert.strictEqual(cert.PemFileToDerFile(dir('c', text), dir('d')), false);
 });
 
