@@ -14,11 +14,17 @@ namespace tolvane {
 static constexpr struct {
   const char* name;
   OidBytes oid;
-} kAlgorithms[] = {{"AES", "2.16.840.1.101.3.4.1"},       {"DES", "1.3.14.3.2.7"},
-                   {"DESede", "1.3.14.3.2.17"},           {"ARCFOUR", "1.2.840.113549.3.4"},
-                   {"HmacSHA1", "1.2.840.113549.2.7"},    {"HmacSHA224", "1.2.840.113549.2.8"},
-                   {"HmacSHA256", "1.2.840.113549.2.9"},  {"HmacSHA384", "1.2.840.113549.2.10"},
-                   {"HmacSHA512", "1.2.840.113549.2.11"}, {"DESede", "1.2.840.113549.3.7"}};
+} kAlgorithms[] = {{"AES", "2.16.840.1.101.3.4.1"},
+                   {"DES", "1.3.14.3.2.7"},
+                   {"DESede", "1.3.14.3.2.17"},
+                   {"ARCFOUR", "1.2.840.113549.3.4"},
+                   {"HmacSHA1", "1.2.840.113549.2.7"},
+                   {"HmacSHA224", "1.2.840.113549.2.8"},
+                   {"HmacSHA256", "1.2.840.113549.2.9"},
+                   {"HmacSHA384", "1.2.840.113549.2.10"},
+                   {"HmacSHA512", "1.2.840.113549.2.11"},
+                   {"DESede", "1.2.840.113549.3.7"},
+                   {"PBEWithMD5AndDES", "1.2.840.113549.1.5.3"}};  // a password: keytool -importpass
 
 bool Pkcs12SecretKey::set(std::string_view algorithm, std::string_view key, LogBase& log) {
   const std::string name(algorithm);

@@ -159,8 +159,12 @@ test('the secret key in a PFX of keytool is there when we have written it', () =
   const store = ['-keystore', dir('secret.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD];
   convert(ourPfx(PASSWORD), 'PKCS12', dir('secret.p12'), 'PKCS12');
   keytool('-genseckey', '-keyalg', 'AES', '-keysize', 256, '-alias', 'secret', ...store);
+  run('keytool', ['-importpass', '-alias', 'login', ...store], { input: 'for the server\nfor the server\n' });
   const pfx = new tolvane.Pfx();
   must(pfx, 'LoadPfxFile', dir('secret.p12'), PASSWORD);
+  const jks = must(pfx, 'ToJavaKeyStore', 'me', PASSWORD);
+  const secrets = [0, 1].map((i) => [jks.GetSecretKeyAlias(i), jks.GetSecretKey(PASSWORD, i, 'ansi')]);
+  assert.strictEqual(new Map(secrets).get('login'), 'for the server');
   must(pfx, 'AddCert', serverWithKey(), false);
   must(pfx, 'ToFile', 'another password', dir('secret.p12'));
   store[store.length - 1] = 'another password';
