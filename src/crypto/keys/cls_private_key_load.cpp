@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
+#include "crypto/keys/key_text.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
 #include "crypto/secret.h"
@@ -30,16 +31,6 @@ static void replaceByFileIfPath(DataBuffer& bytes, LogBase& log) {
     bytes.copyFrom(content);
 }
 
-// PowerShell writes what a program prints in UTF-16. A bare number, which may begin in the same way, is shorter.
-static void toUtf8IfUtf16(DataBuffer& bytes) {
-  constexpr uint32_t kLongestNumber = 66;
-  if (bytes.getSize() <= kLongestNumber || !bytes.view().starts_with("\xFF\xFE")) return;
-  SecretBytes text;
-  bytes.utf16LeToUtf8Db(text);
-  bytes.secureClear();
-  bytes.append(withoutUtf8Mark(text.view()));
-}
-
 bool ClsPrivateKey::keepIfPrivate(bool loaded, LogBase& log) {
   if (loaded && m_key.isPrivateKey()) return true;
   m_key.clear();
@@ -53,7 +44,7 @@ bool ClsPrivateKey::loadPrivateKey(std::string_view input, const XString& passwo
   SecretBytes bytes(input);
   log.LogDataUint32("dbKeyNumBytes", bytes.getSize());
   if (hint == kPem || hint == kXml) replaceByFileIfPath(bytes, log);
-  toUtf8IfUtf16(bytes);
+  keytext::toUtf8IfUtf16(bytes);
   return keepIfPrivate(readAnyForm(bytes, password, hint, log), log);
 }
 

@@ -1,6 +1,7 @@
 #include "crypto/keys/cls_public_key.h"
 
 #include "crypto/encode_by_name.h"
+#include "crypto/keys/key_text.h"
 #include "crypto/secret.h"
 
 namespace tolvane {
@@ -38,7 +39,9 @@ bool ClsPublicKey::LoadFromFile(const XString& path) {
   MethodFrame frame(*this, "LoadFromFile");
   m_key.clear();
   SecretBytes file;  // may be a private key's
-  return frame.done(file.loadFileX(path, frame.log) && m_key.loadAnyFormat(false, file, frame.log));
+  if (!file.loadFileX(path, frame.log)) return false;
+  keytext::toUtf8IfUtf16(file);
+  return frame.done(m_key.loadAnyFormat(false, file, frame.log));
 }
 
 bool ClsPublicKey::GetDer(bool shortForm, DataBuffer& out) {

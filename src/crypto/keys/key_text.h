@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "core/string/text_view.h"
+#include "crypto/secret.h"
 
 namespace tolvane::keytext {
 
@@ -26,5 +27,15 @@ inline std::string_view takeLine(std::string_view& text) {
 
 // A line break in a comment would begin a line of the writer's choice in the file.
 inline std::string_view firstLine(std::string_view text) { return takeUntil("\r\n", text); }
+
+// PowerShell writes what a program prints in UTF-16. A bare number, which may begin in the same way, is shorter.
+inline void toUtf8IfUtf16(DataBuffer& bytes) {
+  constexpr uint32_t kLongestNumber = 66;
+  if (bytes.getSize() <= kLongestNumber || !bytes.view().starts_with("\xFF\xFE")) return;
+  SecretBytes text;
+  bytes.utf16LeToUtf8Db(text);
+  bytes.secureClear();
+  bytes.append(withoutUtf8Mark(text.view()));
+}
 
 }  // namespace tolvane::keytext

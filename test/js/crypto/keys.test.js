@@ -56,6 +56,11 @@ test('PEM as it arrives: other blocks, other line ends, the dashes of SSH', () =
     must(again, 'LoadPem', text);
     assert.strictEqual(again.GetPkcs8Pem(), pem);
   }
+  const file = dir('utf16.pem', Buffer.from(`\ufeff${pem}`, 'utf16le')); // as PowerShell writes it
+  const [again, open] = [new tolvane.PrivateKey(), new tolvane.PublicKey()];
+  must(again, 'LoadPemFile', file);
+  must(open, 'LoadFromFile', file);
+  assert.deepStrictEqual([again.GetPkcs8Pem(), open.GetPem(false)], [pem, key.GetPublicKey().GetPem(false)]);
 });
 
 test('bare numbers and points of curves', () => {
