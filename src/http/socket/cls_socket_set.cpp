@@ -54,6 +54,7 @@ void ClsSocket::put_SelectorWriteIndex(int32_t index) {
   const CritSecExitor lock(this);
   m_selectorWriteIndex = index;
   m_selectorIndex = -1;
+  if (index >= 0) m_selectorReadIndex = -1;  // it would go first
 }
 
 int32_t ClsSocket::get_NumSocketsInSet() {
