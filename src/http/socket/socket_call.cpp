@@ -37,6 +37,12 @@ bool SocketCall::takeWriting() {
 
 bool SocketCall::hasConnection() { return connection || fail(socket.m_whyGone, "No connection is established"); }
 
+// An earlier call, or a look at the connection, has noticed its end already.
+bool SocketCall::wasClosedBefore() const {
+  return sp.m_fatalError && !sp.m_connectionClosed && sp.m_errorKind == SocketParams::kNoError && connection &&
+         connection->isSocketInvalid();
+}
+
 int32_t SocketCall::reasonOfOutcome() const {
   if (sp.m_timedOut) return ClsSocket::kTimedOut;
   if (sp.m_aborted) return ClsSocket::kAborted;
@@ -44,6 +50,7 @@ int32_t SocketCall::reasonOfOutcome() const {
   // A send hears of a peer that has closed as if the connection had ended here.
   if (sp.m_errorKind == SocketParams::kConnectionAborted)
     return m_writes ? ClsSocket::kClosed : ClsSocket::kAbortedHere;
+  if (wasClosedBefore()) return ClsSocket::kClosed;
   if (sp.m_fatalError) return ClsSocket::kFatalError;
   return sp.m_connectionClosed ? ClsSocket::kClosed : ClsSocket::kOtherFailure;
 }
@@ -58,14 +65,14 @@ bool SocketCall::done(bool ok) {
   return WaitingFrame::done(ok);
 }
 
-// What was read ahead can still be received. An SSH connection serves the next channel.
+// What the peer has said can still be received. An SSH connection serves the next channel.
 void SocketCall::dropIfDisconnected() {
-  if (!connection || connection.get() != socket.m_connection.get() || !isOnlyCall() || connection->isListening() ||
-      connection->getReadAheadBuffer()->getViewSize() != 0)
+  if (!connection || connection.get() != socket.m_connection.get() || !isOnlyCall() || connection->isListening())
     return;
   LogNull noLog;
-  if (!sp.m_connectionClosed && connection->isConnected(true, noLog)) return;
-  if (sp.m_connectionClosed) socket.m_whyGone = ClsSocket::kClosed;
+  const bool isGone = sp.m_connectionClosed || wasClosedBefore(), isOpen = connection->isAtRest(noLog);
+  if (connection->getReadAheadBuffer()->getViewSize() != 0 || (isOpen && !isGone)) return;
+  if (isGone) socket.m_whyGone = ClsSocket::kClosed;
   // A client that has ended its side can still be answered.
   const auto carrier = connection->getUnderlyingSocket();
   if (!connection->isTls() && carrier->isServerSide() && !carrier->isSocketInvalid()) return;

@@ -50,6 +50,7 @@ class SocketCall : private HeldSocket, public WaitingFrame {
   void keepInSessionLog(const char* tag, std::string_view bytes);
 
  private:
+  bool wasClosedBefore() const;
   int32_t reasonOfOutcome() const;
   void dropIfDisconnected();
 

@@ -215,10 +215,17 @@ bool SmtpConnImpl::sendDataToSmtp(SmtpSend& send, SocketParams& sp, LogBase& log
   if (!sent) {
     noteFailure(sp);
     sp.logSocketResults("sendDataToSmtp", log);
+    if (sp.m_aborted || sp.m_timedOut) {
+      closeQuietly();
+      return refuse(
+          sp.m_aborted ? "Aborted by application callback while sending MIME data." : "Failed when sending MIME body",
+          log);
+    }
+    // A server that has had enough of a message says so before it closes.
+    SmtpResponse refusal;
+    if (!readSmtpResponse(refusal, sp, log)) return refuse("Failed when sending MIME body", log);
     closeQuietly();
-    return refuse(
-        sp.m_aborted ? "Aborted by application callback while sending MIME data." : "Failed when sending MIME body",
-        log);
+    return failWith("DataFailure", "The server has refused the message before its end.", log);
   }
   appendToSessionLog(".<CRLF>\n", m_sessionLog);
   send.connectionDropped = false;  // the server may have the message now: it must not go out again

@@ -145,7 +145,12 @@ bool TolvaneSocket::sendSome(const OpenSocket& socket, const uint8_t* from, uint
     logLastSocketError(&sp, log);
     log.LogDataUint32("send_size", n);
     sp.m_fatalError = true;
-    closeSocketNow();
+    // A peer that closes often says why, and that can still be received.
+    char byte;
+    if (receiveFromSocket(socket.handle, &byte, 1, true) > 0)
+      m_connected = false;
+    else
+      closeSocketNow();
     return false;
   }
   sent = uint32_t(std::max<int64_t>(some, 0));

@@ -106,13 +106,19 @@ const failures = [
   { name: 'a host name that would be two commands', settings: { HeloHostname: 'a\r\nMAIL FROM:<x@a.test>' }, reason: 'Failed', dialogues: [['220 hi\r\n', Infinity]], never: /./ },
   { name: 'no answer to the message: it does not go out again', reason: 'ConnectionLost',
     dialogues: [[...hello(), ...mail, /RCPT.*\r\n/, '421 soon\r\n', /RSET|DATA/], [...hello(), ...mail, /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', /\r\n\.\r\n/]] },
+  { name: 'a long message refused before its end', text: `Subject: x\r\n\r\n${'y'.repeat(1e7)}`, reason: 'DataFailure', status: 552,
+    dialogues: [[...hello(), ...mail, /RCPT.*\r\n/, '250 ok\r\n', /DATA/, '354 go\r\n', async (peer) => {
+      peer.socket.pause().end('552 too big\r\n');
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      peer.socket.destroy();
+    }]] },
   { name: 'too little time', settings: { ReadTimeout: 1 }, reason: 'Timeout', dialogues: [[...hello(), /MAIL/, Infinity]] },
 ];
 test('failures', async (t) => {
-  await Promise.all(failures.map(async ({ name, dialogues, settings, to = 'al@b.test', reason, status, never }) => {
+  await Promise.all(failures.map(async ({ name, dialogues, settings, to = 'al@b.test', text = message, reason, status, never }) => {
     const peer = await playServer(t, ...dialogues);
     const mailman = sender(peer, { SmtpUsername: 'joe', SmtpPassword: 'Secret1', SmtpAuthMethod: settings?.StartTLS ? '' : 'NONE', ...settings });
-    const task = mailman.SendMimeAsync('joe@a.test', to, message);
+    const task = mailman.SendMimeAsync('joe@a.test', to, text);
     await finished(task);
     assert.strictEqual(task.GetResultBool(), false, name);
     assert.strictEqual(mailman.SmtpFailReason, reason, `${name}\n${task.ResultErrorText}`);
