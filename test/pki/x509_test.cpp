@@ -174,12 +174,14 @@ TEST(DistinguishedName, IsEditedAttributeByAttribute) {
 TEST(DistinguishedName, Texts) {
   DataBuffer der;
   StringBuffer text;
-  ASSERT_TRUE(DistinguishedName::dnToDer("C=US, O=A & B, X=1, CN=\"a, b\"", der, quiet));
+  ASSERT_TRUE(DistinguishedName::dnToDer("c = US, O=A & B, OID.2.5.4.97=x \"1\", CN=\"a, b\"", der, quiet));
   ASSERT_TRUE(Der::der_to_xml(der.view(), true, true, text, quiet));
   EXPECT_EQ(text.view(),
             "<sequence><set><sequence><oid>2.5.4.6</oid><printable>US</printable></sequence></set>"
             "<set><sequence><oid>2.5.4.10</oid><ia5>A &amp; B</ia5></sequence></set>"
+            "<set><sequence><oid>2.5.4.97</oid><utf8>x \"1\"</utf8></sequence></set>"
             "<set><sequence><oid>2.5.4.3</oid><utf8>a, b</utf8></sequence></set></sequence>");
+  EXPECT_FALSE(DistinguishedName::dnToDer("C=US, X=1", der, quiet));
   DistinguishedName::normalizeDn("C=US, E=a@b, CN = Test", text);
   EXPECT_EQ(text.view(), "CN=Test,C=US");
   DistinguishedName::stripAttrNames("OU=a, OU=b, DC=c, C=US", text);

@@ -158,8 +158,10 @@ void StringBuffer::splitAtEquals(StringBuffer& nameOut, StringBuffer& valueOut, 
   StringBuffer name(text.substr(0, at)), value(at == std::string_view::npos ? "" : text.substr(at + 1));
   name.trimWhitespace();
   value.trimWhitespace();
-  if (stripQuotes && value.lastChar() == '"') value.shorten(1);
-  if (stripQuotes && value.charAt(0) == '"') value.removeRange(0, 1);
+  if (stripQuotes && value.getSize() > 1 && value.charAt(0) == '"' && value.lastChar() == '"') {
+    value.shorten(1);
+    value.removeRange(0, 1);
+  }
   nameOut.setStringSb(name);
   valueOut.setStringSb(value);
 }

@@ -12,7 +12,9 @@
 #include "net/connection/cls_tls.h"
 #include "net/tls/handshake_signatures.h"
 #include "net/tls/tls_protocol.h"
+#include "pki/certstore/trusted_roots.h"
 #include "pki/x509/distinguished_name.h"
+#include "pki/x509/x509_names.h"
 
 namespace tolvane {
 namespace {
@@ -332,13 +334,29 @@ static bool addServerEcDheEx(TlsProtocol& tls, LogBase& log) {
   return true;
 }
 
+// Clients look for a certificate of an authority with the same name, and some compare its bytes: those of the trusted
+// root are the right ones.
+static bool nameOfAuthority(const StringBuffer& text, DataBuffer& out, LogBase& log) {
+  if (!DistinguishedName::dnToDer(text.getString(), out, log)) return false;
+  StringBuffer values;
+  appendNameText(out.view(), {.includeNames = false}, values, log);
+  const Ref<TolvaneX509> root = findTrustedRootBySubjectDN(values.view());
+  if (!root || !isSameName(root->subject(), out.view())) return true;
+  out.clear();
+  return out.append(root->subject());
+}
+
 static bool appendCertificateRequest(TlsProtocol& tls, DataBuffer& out, LogBase& log) {
   DataBuffer names;
   for (int i = 0; i < tls.m_acceptableCaDns.getCount(); i++) {
     StringBuffer text;
     DataBuffer name;
     tls.m_acceptableCaDns.getStringAt(i, text);
-    if (DistinguishedName::dnToDer(text.getString(), name, log)) appendCounted(2, name, names);
+    if (!nameOfAuthority(text, name, log)) {
+      names.clear();  // without names clients show what they have
+      break;
+    }
+    appendCounted(2, name, names);
   }
   if (names.getSize() > 0xFFFF) return refuse("There are too many acceptable client certificate authorities.", log);
   const Message message(kTlsCertificateRequest, out);

@@ -2,6 +2,8 @@
 #include "core/log/refuse.h"
 #include "net/tls/tls_protocol.h"
 #include "pki/certstore/trusted_path.h"
+#include "pki/x509/distinguished_name.h"
+#include "pki/x509/x509_names.h"
 
 namespace tolvane {
 
@@ -33,7 +35,12 @@ static bool isAcceptableCa(const TolvaneX509& root, _qxStringTable& acceptable, 
     StringBuffer text;
     acceptable.getStringAt(i, text);
     if (log.m_verboseLogging) log.LogDataSb("AcceptableCA", text);
+    // It may have other spaces, or quotation marks.
+    DataBuffer der;
     if (text.view() == name.view()) return true;
+    if (LogNull quiet;
+        DistinguishedName::dnToDer(text.getString(), der, quiet) && isSameName(der.view(), root.subject()))
+      return true;
   }
   return count == 0 || refuse("Client's root CA DN does not match any acceptable CA DN.", log);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/lists/arrays.h"
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "core/string/xstring.h"
 #include "pki/asn1/der_writer.h"
 #include "pki/x509/x509_names.h"
@@ -13,17 +13,6 @@ namespace tolvane {
 namespace {
 
 constexpr size_t kMaxSetsShown = 101;
-
-struct TextAttribute {
-  std::string_view name;
-  OidBytes oid;
-};
-constexpr TextAttribute kTextAttributes[] = {
-    {"CN", kOidCommonName},  {"L", kOidLocality}, {"ST", kOidState},
-    {"S", kOidState},        {"OU", kOidUnit},    {"C", kOidCountry},
-    {"O", kOidOrganization}, {"SN", "2.5.4.4"},   {"SERIALNUMBER", kOidSerialNumber},
-    {"STREET", "2.5.4.9"},   {"E", kOidEmail},    {"DC", "0.9.2342.19200300.100.1.25"},
-};
 
 DerItem itemOf(std::string_view der) {
   DerItem item;
@@ -73,10 +62,11 @@ bool anyAttribute(const char* dnText, Visit visit) {
   return false;
 }
 
-AsnTag stringTypeFor(std::string_view name, const StringBuffer& value) {
+AsnTag stringTypeFor(std::string_view type, const StringBuffer& value) {
+  constexpr OidBytes kDomainComponent("0.9.2342.19200300.100.1.25");
   if (!value.is7bit()) return AsnTag::Utf8String;
-  if (name == "DC" || value.containsAnyOf("@&")) return AsnTag::Ia5String;
-  return name == "C" ? AsnTag::PrintableString : AsnTag::Utf8String;
+  if (type == kDomainComponent || value.containsAnyOf("@&")) return AsnTag::Ia5String;
+  return type == kOidCountry ? AsnTag::PrintableString : AsnTag::Utf8String;
 }
 
 }  // namespace
@@ -171,19 +161,18 @@ void DistinguishedName::stripAttrNames(const char* dnText, StringBuffer& out) {
 
 bool DistinguishedName::dnToDer(const char* dnText, DataBuffer& out, LogBase& log) {
   DistinguishedName result;
-  anyAttribute(dnText, [&](const StringBuffer& name, const StringBuffer& value) {
-    const TextAttribute* const known = std::ranges::find(kTextAttributes, name.view(), &TextAttribute::name);
-    if (known != std::end(kTextAttributes)) {
-      result.m_sets.push_back(newSet(known->oid, stringTypeFor(known->name, value), value.view()));
-    } else {
-      log.LogError("Unrecognized distinguished name attribute.");
+  out.clear();
+  DataBuffer type;
+  const bool isUnknown = anyAttribute(dnText, [&](const StringBuffer& name, const StringBuffer& value) {
+    if (!attributeTypeOf(name.view(), type)) {
       log.LogDataSb("dnAttr", name);
       log.LogDataSb("dnValue", value);
+      return !refuse("Unrecognized distinguished name attribute.", log);
     }
+    result.m_sets.push_back(newSet(type.view(), stringTypeFor(type.view(), value), value.view()));
     return false;
   });
-  out.clear();
-  return result.getDer(out);
+  return !isUnknown && result.getDer(out);
 }
 
 }  // namespace tolvane

@@ -28,7 +28,7 @@ class DistinguishedName {
   static bool getDnPart(const char* dnText, const char* name, StringBuffer& out);
   static bool normalizeDn(const char* dnText, StringBuffer& out);  // CN, O, OU, L, ST and C in this order, no spaces
   static void stripAttrNames(const char* dnText, StringBuffer& out);
-  static bool dnToDer(const char* dnText, DataBuffer& out, LogBase& log);  // unknown attributes are logged and left out
+  static bool dnToDer(const char* dnText, DataBuffer& out, LogBase& log);  // false for an unknown attribute
 
  private:
   size_t find(std::string_view oidOctets, DerItem& value) const;  // the index of the set, or their number

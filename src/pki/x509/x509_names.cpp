@@ -248,6 +248,18 @@ bool isSameName(std::string_view a, std::string_view b) {
   return comparable && comparable == comparableName(b);
 }
 
+bool attributeTypeOf(std::string_view name, DataBuffer& out) {
+  out.clear();
+  if (sameNoCase(name, "S")) name = "ST";
+  const auto isNamed = [=](const AttributeName& row) {
+    return sameNoCase(name, row.name) || (row.nameInMode3 && sameNoCase(name, row.nameInMode3));
+  };
+  const AttributeName* const found = std::ranges::find_if(kAttributeNames, isNamed);
+  if (found != std::end(kAttributeNames)) return out.append(std::string_view(found->oid));
+  if (beginsNoCase(name, "OID.")) name.remove_prefix(4);
+  return oidFromDottedText(std::string(name).c_str(), out);
+}
+
 bool oidFromDottedText(const char* text, DataBuffer& out) {
   return text && std::string_view(text).find_first_not_of("0123456789.") == std::string_view::npos &&
          oidFromText(text, out);

@@ -51,6 +51,10 @@ void forEachNameAttribute(std::string_view name,
 std::optional<std::string> comparableName(std::string_view name);
 bool isSameName(std::string_view a, std::string_view b);
 
+// The octets of the type that a text form names, such as "CN", "OID.2.5.4.97" or "2.5.4.97", replace `out`. Case does
+// not count. False for an unknown name.
+bool attributeTypeOf(std::string_view name, DataBuffer& out);
+
 // The octets of an identifier that a script gave, which are appended. It has digits and dots only.
 bool oidFromDottedText(const char* text, DataBuffer& out);
 
