@@ -7714,8 +7714,8 @@ export class Socket extends ReportingObject {
   /** Any text that you want to keep with the socket. */
   UserData: string;
   /**
-   * Waits for a client and gives its socket. `Close` ends that. With TLS a silent one holds up others:
-   * `ConvertToSsl`.
+   * Waits for a client and gives its socket, whose limits and charset are those of a new one. `Close` ends that.
+   * With TLS a silent client holds up others: `ConvertToSsl`.
    */
   AcceptNextConnection(maxWaitMs: number): Socket | null;
   /**
@@ -7723,7 +7723,10 @@ export class Socket extends ReportingObject {
    * `Socket` takes the result.
    */
   AcceptNextConnectionAsync(maxWaitMs: number): Task;
-  /** Names an authority whose client certificates the server accepts. From then on clients need one. */
+  /**
+   * Names an authority whose client certificates the server accepts: a root, as `SubjectDN` of its certificate
+   * tells it. From then on clients need one.
+   */
   AddSslAcceptableClientCaDn(name: string): boolean;
   /** Listens on a port; 0: any that is free, see `ListenPort`. */
   BindAndListen(port: number, backlog: number): boolean;

@@ -88,11 +88,13 @@ class ClsSocket : public _clsTls {
   bool BindAndListen(int32_t port, int32_t backlog, ProgressEvent* events);
   /// Listens on the first free port of a range, and gives it, or -1.
   int32_t BindAndListenPortRange(int32_t firstPort, int32_t lastPort, int32_t backlog, ProgressEvent* events);
-  /// Waits for a client and gives its socket. `Close` ends that. With TLS a silent one holds up others: `ConvertToSsl`.
+  /// Waits for a client and gives its socket, whose limits and charset are those of a new one. `Close` ends that. With
+  /// TLS a silent client holds up others: `ConvertToSsl`.
   ClsSocket* AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* events);
   /// The certificate, with its private key, for the connections that will be accepted.
   bool InitSslServer(ClsCert* cert);
-  /// Names an authority whose client certificates the server accepts. From then on clients need one.
+  /// Names an authority whose client certificates the server accepts: a root, as `SubjectDN` of its certificate tells
+  /// it. From then on clients need one.
   bool AddSslAcceptableClientCaDn(const XString& name);
   /// The name of an authority that the server accepts, by its index.
   bool GetSslAcceptableClientCaDn(int32_t index, XString& out);

@@ -47,7 +47,7 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
   if (!parts.loadUrl(url.view(), frame.log)) return false;
   StringBuffer path, host, text("GET ");
   parts.getPathWithQuery(path);
-  UrlObject::appendHost(parts.m_host.view(), 0, 0, host);
+  UrlObject::appendHost(parts.m_host.view(), parts.m_port, parts.m_ssl ? 443 : 80, host);
   text.append(requestLineText(path.view()));
   text.append(
       " HTTP/1.1\r\nAccept: text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.8\r\nConnection: "

@@ -42,9 +42,10 @@ bool ClsSocket::SendBytesENC(const XString& encoded, const XString& encoding, Pr
 static bool sendText(SendCall& call, const XString& text, const XString& charset) {
   DataBuffer bytes;
   bytes.setSecureFlag(true);
-  if (!text.isEmpty() && (!text.getConverted(charset.getUtf8(), bytes) || bytes.isEmpty()) && call.hasConnection()) {
-    call.log.LogDataX("charset", charset);
-    return call.done(call.fail(ClsSocket::kNotDecoded, "Size of data to send is zero.."));
+  const Kept kept = text.getConverted(charset.getUtf8(), bytes);
+  if (!kept && call.hasConnection()) {
+    call.setFailure(ClsSocket::kNotDecoded);
+    return call.done(refuse(kept, charset.view(), call.log));
   }
   return call.done(call.send(bytes.view(), "SendString"));
 }

@@ -26,6 +26,7 @@ bool TlsProtocol::clientHandshake(bool renegotiating, std::string_view hostname,
   if (!renegotiating) settings.setNegotiated("", "");
   if (hostname != "*") {
     m_sniHostname.setString(sentHostName(withoutBrackets(trimmedView(hostname))));
+    if (m_sniHostname.lastChar() == '.') m_sniHostname.shorten(1);  // servers know their names without it
     if (!isSentAsServerName(m_sniHostname)) m_sniHostname.clear();
   }
   cacheClientCerts(settings.getClientCertChain(), io.log);

@@ -66,11 +66,21 @@ test('a time-out, or a peer that goes, takes nothing away', async (t) => {
   socket.MaxReadIdleMs = 5000;
   assert.strictEqual(must(socket, 'ReceiveToCRLF'), 'half a line\r\n');
   must(socket, 'SendString', 'bye');
-  assert.strictEqual(socket.ReceiveToCRLF(), null);
-  assert.strictEqual(socket.ReceiveFailReason, 10);
+  for (let i = 0; i < 2; i++) assert.deepStrictEqual([socket.ReceiveToCRLF(), socket.ReceiveFailReason], [null, 10]);
   assert.strictEqual(must(socket, 'ReceiveString'), 'last line');
   assert.strictEqual(socket.ReceiveBytesN(-1).length, 0);
   assert.deepStrictEqual([socket.SendBytesENC('00', 'hex'), socket.LastMethodSuccess], [false, false]);
+});
+
+test('what a peer said before it went can be read after a send that failed', async (t) => {
+  for (const start of [[], [{ tls: { cert: certPem, key: keyPem } }]]) {
+    const peer = await playServer(t, [...start, 'too busy\r\n', (peer) => peer.socket.destroySoon()]);
+    const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000 });
+    must(socket, 'Connect', '127.0.0.1', peer.port, start.length > 0, 5000);
+    while (socket.SendString('x')) await new Promise(setImmediate);
+    assert.strictEqual(must(socket, 'ReceiveToCRLF'), 'too busy\r\n');
+    assert.deepStrictEqual([socket.ReceiveToCRLF(), socket.IsConnected], [null, false]);
+  }
 });
 
 test('what is there comes at once', async (t) => {
@@ -314,8 +324,9 @@ test('a TLS server that asks for certificates', async (t) => {
   const server = new Socket();
   must(server, 'AddSslAcceptableClientCaDn', 'CN=Another');
   must(server, 'InitSslServer', serverCert());
-  must(server, 'AddSslAcceptableClientCaDn', root.SubjectDN);
-  assert.deepStrictEqual([0, 1].map((i) => must(server, 'GetSslAcceptableClientCaDn', i)), ['CN=Another', root.SubjectDN]);
+  const name = root.SubjectDN.replaceAll('=', ' = '); // as other programs show it
+  must(server, 'AddSslAcceptableClientCaDn', name);
+  assert.deepStrictEqual([0, 1].map((i) => must(server, 'GetSslAcceptableClientCaDn', i)), ['CN=Another', name]);
   must(server, 'BindAndListen', 0, 5);
   await playClient(t, server.ListenPort, [{ tls: {} }]);
   assert.strictEqual(server.AcceptNextConnection(5000), null);
@@ -537,6 +548,10 @@ test('a set of 50 sockets', async (t) => {
     }
     set.SelectorReadIndex = -1;
   }
+  assert.strictEqual(set.SelectForWriting(1000), n);
+  set.SelectorReadIndex = 0;
+  set.SelectorWriteIndex = 7; // the last choice counts
+  assert.strictEqual(set.UserData, '7');
   set.SelectorIndex = 1;
   assert.strictEqual(set.UserData, '1');
   const looking = set.SelectForReadingAsync(300), looked = finished(looking);
@@ -669,7 +684,7 @@ test('the session log, and small things', async (t) => {
   for (const [host, address] of [['LOCALHOST', '127.0.0.1'], ['2001:DB8::5', '2001:db8::5'], ['::1', '::1']]) assert.strictEqual(must(other, 'DnsLookup', host, 1000), address);
   assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
-  assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
+  assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test:81/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test:81\r\n\r\n$/);
   assert.strictEqual(other.BuildHttpGetRequest('http://a.test\r\nX/b'), null);
   other.PreferIpv6 = true;
   assert.strictEqual(other.ListenIpv6, true);
