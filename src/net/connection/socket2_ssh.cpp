@@ -123,10 +123,14 @@ bool Socket2::sendToChannel(SshRoad& road, const void* data, uint32_t n, MaxWait
     sp.m_connectionClosed = true;
     return refuse("No SSH channel for sending.", log);
   }
+  LogNull noLog;
+  road.isConnected(noLog);  // hears that the channel was closed, where nobody reads: its window would take megabytes
   SshReadParams params;
   params.m_channelNum = channel;
   params.m_idleTimeout = maxWait;
-  return road.sendChannelData(channel, data, n, params, sp, log);
+  if (road.sendChannelData(channel, data, n, params, sp, log)) return true;
+  if (params.m_receivedClose) sp.m_connectionClosed = true;
+  return false;
 }
 
 }  // namespace tolvane

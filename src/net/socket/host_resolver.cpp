@@ -90,7 +90,8 @@ bool dnsLookup(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase
   if (log.m_verboseLogging) log.LogDataSb("domain", name);
   if (name.isEmpty()) return refuse("DNS lookup failed; domain name is empty", log);
   if (name.equalsIgnoreCase("localhost")) return address.setString("127.0.0.1");
-  if (const std::string ip = ipAddressBytes(name.getString()); !ip.empty()) return address.setString(ipAddressText(ip));
+  if (const std::string ip = ipAddressBytes(std::string(withoutBrackets(name.view())).c_str()); !ip.empty())
+    return address.setString(ipAddressText(ip));
   if (domainLookupIpv4(name.view(), maxWait, sp, log, address)) return true;
   return refuse("DNS lookup failed.", "domain", name, log);
 }

@@ -681,7 +681,7 @@ test('the session log, and small things', async (t) => {
   assert.strictEqual(socket.CheckWriteable(10), -1);
   assert.strictEqual(other.ObjectId, socket.ObjectId + 1);
 
-  for (const [host, address] of [['LOCALHOST', '127.0.0.1'], ['2001:DB8::5', '2001:db8::5'], ['::1', '::1']]) assert.strictEqual(must(other, 'DnsLookup', host, 1000), address);
+  for (const [host, address] of [['LOCALHOST', '127.0.0.1'], ['2001:DB8::5', '2001:db8::5'], ['[::1]', '::1']]) assert.strictEqual(must(other, 'DnsLookup', host, 1000), address);
   assert.match(other.MyIpAddress, /^\d+\.\d+\.\d+\.\d+$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'https://a.test/b?c=d#e'), /^GET \/b\?c=d HTTP\/1.1\r\n[^]*\r\nHost: a.test\r\n\r\n$/);
   assert.match(must(other, 'BuildHttpGetRequest', 'http://a.test:81/b\r\nX: c'), /^GET \/b%0D%0AX:%20c HTTP\/1.1\r\n[^]*\r\nHost: a.test:81\r\n\r\n$/);

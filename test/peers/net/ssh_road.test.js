@@ -70,13 +70,16 @@ test('several connections share one SSH connection', { skip: lacks('sshd') }, as
   talk(socket, 'direct');
 });
 
-test('nothing counts as sent once the SSH connection is lost', { skip: lacks('sshd') }, async (t) => {
+test('nothing counts as sent once the peer has gone, or the SSH connection is lost', { skip: lacks('sshd') }, async (t) => {
   const ssh = new Ssh();
   must(ssh, 'Connect', '127.0.0.1', await sshd(t));
   must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
-  const peer = await playServer(t, [Infinity]);
+  const peer = await playServer(t, ['busy', (peer) => peer.socket.destroySoon()], [Infinity]);
   const socket = new Socket();
   must(socket, 'UseSsh', ssh);
+  must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
+  while (socket.SendString('x')) await new Promise(setImmediate);
+  assert.deepStrictEqual([socket.SendFailReason, socket.ReceiveString()], [10, 'busy']);
   must(socket, 'Connect', '127.0.0.1', peer.port, false, 5000);
   must(socket, 'SendString', 'x');
   ssh.Disconnect();
