@@ -4,6 +4,8 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
+#include <string>
 #include <thread>
 
 #include "platform/system.h"
@@ -32,6 +34,46 @@ TEST(Threads, TasksWaitForEachOtherAndHelpersForNobody) {
   waitUntil([&] { return *done == 6; });
   EXPECT_LE(*most, 2);
   maxTaskThreads = 100;
+}
+
+TEST(Threads, WorkForAnObjectKeepsItsPlace) {
+  std::mutex lock;
+  std::string log;  // a letter when work begins, and in capitals when it ends
+  const auto start = [&](char name, int64_t line, uint32_t ms) {
+    const auto work = [&, name, ms] {
+      const auto note = [&](char c) {
+        const std::lock_guard guard(lock);
+        log += c;
+      };
+      note(name);
+      sleepMs(ms);
+      note(char(name - 'a' + 'A'));
+    };
+    startThread(ThreadKind::Task, work, {}, {nullptr, &log, line});
+  };
+  constexpr int64_t kSending = 2, kReceiving = 3;
+  start('a', kSending, 60);
+  start('b', kReceiving, 30);
+  start('c', WorkPlace::kAlone, 20);
+  start('d', kSending, 20);
+  start('e', kSending, 20);
+  start('f', WorkPlace::kBeside, 5);
+  start('g', WorkPlace::kAlone, 20);
+  waitUntil([&] { return countThreads() == 0; });
+  const auto isBefore = [&](char first, char second) { return log.find(first) < log.find(second); };
+  EXPECT_EQ(log.size(), 14u);
+  for (const char* pair : {"Ac", "Bc", "Cd", "De", "Cf", "Fg", "Eg"})
+    EXPECT_TRUE(isBefore(pair[0], pair[1])) << pair << log;
+  EXPECT_TRUE(isBefore('b', 'A') && isBefore('f', 'E')) << log;
+
+  log.clear();
+  start('a', kReceiving, 60);
+  start('b', WorkPlace::kOpening, 60);  // waits for nobody
+  start('c', WorkPlace::kOpening, 30);
+  start('d', WorkPlace::kAlone, 5);
+  start('e', kReceiving, 5);
+  waitUntil([&] { return countThreads() == 0; });
+  for (const char* pair : {"bA", "cB", "Ad", "Bd", "Cd", "De"}) EXPECT_TRUE(isBefore(pair[0], pair[1])) << pair << log;
 }
 
 TEST(Threads, StopAsksThoseOfItsOwnerAndWaits) {

@@ -6,6 +6,7 @@
 #include <deque>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -21,7 +22,7 @@ struct Job {
   Owner owner;
   WorkPlace place;
   uint64_t number = 0;  // in the order of the starts
-  bool takesTurn = false, hasPlace = false;
+  bool takesTurn = false, hasPlace = false, isAlone = false;
 };
 
 namespace {
@@ -54,6 +55,10 @@ class Home {
   // With the lock.
   bool isFull() const { return m_numTurns >= maxTaskThreads; }
   bool takePlace(const JobRef& job);
+  bool mustWait(const Job& job) const;
+  bool joinLine(const JobRef& job);
+  void beginInPlace(const JobRef& job);
+  void letIn(const void* object);
   void freePlace(const Job& job);
   bool admit(const JobRef& job);
   bool begin(const JobRef& job);
@@ -64,10 +69,11 @@ class Home {
 
   std::mutex m_lock;
   std::condition_variable m_newJob, m_jobEnded;
-  Jobs m_running;                              // and those that a thread is about to take
-  std::deque<JobRef> m_ready;                  // idle threads take these
-  std::deque<JobRef> m_waiting;                // for a turn
-  std::map<Line, std::deque<JobRef>> m_lines;  // each with those behind the one that has the place
+  Jobs m_running;                                      // and those that a thread is about to take
+  std::deque<JobRef> m_ready;                          // idle threads take these
+  std::deque<JobRef> m_waiting;                        // for a turn
+  std::map<Line, std::deque<JobRef>> m_lines;          // each with those behind the one that has the place
+  std::map<const void*, std::deque<JobRef>> m_behind;  // of an object: those that are in no line yet
   int m_numTurns = 0, m_numListeners = 0, m_numIdle = 0;
   uint64_t m_lastNumber = 0;
 };
@@ -80,29 +86,68 @@ Home& home() {
 
 // ---- places ----
 
+// Whoever holds up others has a line of his own, with a number below 0, so that it is the first one of the object.
 bool Home::takePlace(const JobRef& job) {
+  constexpr int64_t kFirstBeside = int64_t{1} << 48;
   job->number = ++m_lastNumber;
-  if (job->place.line == 0) return job->hasPlace = true;
+  int64_t& line = job->place.line;
+  if (line == WorkPlace::kFree) return job->hasPlace = true;
+  const bool isOpening = line == WorkPlace::kOpening;
+  job->isAlone = line == WorkPlace::kAlone;
+  if (line < 0) line = line == WorkPlace::kBeside ? kFirstBeside + int64_t(job->number) : -int64_t(job->number);
+  if (isOpening || !(m_behind.contains(job->place.object) || mustWait(*job))) return joinLine(job);
+  m_behind[job->place.object].push_back(job);
+  return false;
+}
+
+bool Home::mustWait(const Job& job) const {
+  const auto first = m_lines.lower_bound({job.place.object, INT64_MIN});
+  return first != m_lines.end() && first->first.first == job.place.object && (job.isAlone || first->first.second < 0);
+}
+
+bool Home::joinLine(const JobRef& job) {
   const auto [line, isFree] = m_lines.try_emplace(lineOf(*job));
   if (!isFree) line->second.push_back(job);
   return job->hasPlace = isFree;
 }
 
+void Home::beginInPlace(const JobRef& job) {
+  job->hasPlace = true;
+  if (job->work && !admit(job)) m_waiting.push_back(job);
+}
+
+void Home::letIn(const void* object) {
+  const auto behind = m_behind.find(object);
+  if (behind == m_behind.end()) return;
+  std::deque<JobRef>& jobs = behind->second;
+  while (!jobs.empty() && !mustWait(*jobs.front())) {
+    const JobRef next = std::move(jobs.front());
+    jobs.pop_front();
+    if (joinLine(next)) beginInPlace(next);
+  }
+  if (jobs.empty()) m_behind.erase(behind);
+}
+
 void Home::freePlace(const Job& job) {
-  if (job.place.line == 0) return;
+  if (job.place.line == WorkPlace::kFree) return;
   const auto line = m_lines.find(lineOf(job));
-  if (line->second.empty()) return void(m_lines.erase(line));
+  if (line->second.empty()) {
+    m_lines.erase(line);
+    return letIn(job.place.object);
+  }
   const JobRef next = std::move(line->second.front());
   line->second.pop_front();
-  next->hasPlace = true;
-  if (next->work && !admit(next)) m_waiting.push_back(next);
+  beginInPlace(next);
 }
 
 void Home::waitForPlace(const JobRef& job, const std::function<bool()>& isOver) {
   std::unique_lock lock(m_lock);
   if (takePlace(job)) return;
   while (!job->hasPlace && !isOver()) m_jobEnded.wait_for(lock, 20ms);
-  if (!job->hasPlace) std::erase(m_lines[lineOf(*job)], job);
+  if (job->hasPlace) return;
+  if (const auto line = m_lines.find(lineOf(*job)); line != m_lines.end()) std::erase(line->second, job);
+  if (const auto behind = m_behind.find(job->place.object); behind != m_behind.end()) std::erase(behind->second, job);
+  letIn(job->place.object);
 }
 
 void Home::leavePlace(const JobRef& job) {
@@ -201,9 +246,11 @@ Jobs Home::takeWaiting(Which which) {
     });
   };
   for (auto& line : m_lines) takeFrom(line.second);
+  for (auto& behind : m_behind) takeFrom(behind.second);
   takeFrom(m_waiting);
   for (const JobRef& job : taken) {
     if (job->hasPlace) freePlace(*job);
+    letIn(job->place.object);
   }
   return taken;
 }
@@ -240,8 +287,10 @@ void Home::stopFor(const void* object) {
     std::ranges::for_each(m_running, add);
     std::ranges::for_each(m_waiting, add);
     for (const auto& line : m_lines) std::ranges::for_each(line.second, add);
+    for (const auto& behind : m_behind) std::ranges::for_each(behind.second, add);
   }
-  for (const auto& stop : stops) stop();
+  // Those that run come last, or the next ones would begin.
+  for (const auto& stop : std::views::reverse(stops)) stop();
 }
 
 void Home::drop(const void* task) {

@@ -24,12 +24,16 @@ enum class ThreadKind : uint8_t {
 
 inline constinit std::atomic<int32_t> maxTaskThreads{100};  // what scripts set as Global.MaxThreads
 
-// Where the work of a task belongs. What shares an object and a line, unless that is 0, is done one after the other in
-// the order in which it was started. It takes no thread before its turn.
+// Where the work of a task belongs. What shares an object and a line is done one after the other in the order in which
+// it was started. It takes no thread before its turn. Some work has no line, but a place among those of its object:
 struct WorkPlace {
+  static constexpr int64_t kFree = 0;      // waits for nobody, and nobody for it
+  static constexpr int64_t kOpening = -1;  // begins at once, and all that is started later waits for it
+  static constexpr int64_t kAlone = -2;    // comes after all that was started before, too
+  static constexpr int64_t kBeside = -3;   // waits for these two only
   const void* task = nullptr;
   const void* object = nullptr;
-  int64_t line = 0;
+  int64_t line = kFree;
 };
 
 // False when the system gives no thread; nothing is called then. `stop` asks the work to end soon. It may be called

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "core/log/mask.h"
+#include "core/object/threads.h"
 #include "http/message/url_object.h"
 #include "http/socket/socket_call.h"
 #include "pki/cert/cls_cert.h"
@@ -33,13 +34,16 @@ ClsSocket* ClsSocket::createNew() { return new (std::nothrow) ClsSocket; }
 
 // The member of a set is chosen when the task is made: the script goes on to the next one at once.
 TaskPlan ClsSocket::planTask(std::string_view method, int32_t) {
+  const auto is = [=](auto... names) { return ((method == names) || ...); };
   if (method.starts_with("SelectFor")) return {this, TaskPlan::kAtOnce, method == "SelectForReading"};
-  const bool connects = method == "Connect" || method == "ConvertToSsl";
+  const bool connects = is("Connect", "ConvertToSsl", "SshOpenTunnel", "SshOpenChannel");
   const Ref<ClsSocket> socket = connects ? selectedForConnecting() : selected();
   if (method.starts_with("Send")) return {socket.get(), TaskPlan::kSending};
   if (method.starts_with("Receive") || method == "AcceptNextConnection")
     return {socket.get(), TaskPlan::kReceiving, true};
-  return {socket.get(), TaskPlan::kAtOnce};
+  if (is("Close", "SshCloseTunnel", "DnsLookup")) return {socket.get(), TaskPlan::kAtOnce};
+  if (is("SshOpenChannel", "CheckWriteable", "PollDataAvailable")) return {socket.get(), WorkPlace::kBeside};
+  return {socket.get(), WorkPlace::kAlone};  // else a text could go to the last server, or out before TLS begins
 }
 
 // ---- the connection object ----

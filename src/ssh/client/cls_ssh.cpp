@@ -4,6 +4,7 @@
 
 #include "core/call/waiting_frame.h"
 #include "core/log/refuse.h"
+#include "core/object/threads.h"
 #include "net/socket/tolvane_socket.h"
 #include "ssh/client/cls_ssh_connect.h"
 
@@ -20,10 +21,13 @@ ClsSsh::ClsSsh() {
 
 ClsSsh* ClsSsh::createNew() { return new (std::nothrow) ClsSsh; }
 
-// Each channel has a line of its own for what goes out, and one for what comes. Signals overtake the data.
+// Each channel has a line of its own for what goes out, and one for what comes. Signals overtake the data. A connect ends
+// the connection before, and all that waits for it.
 TaskPlan ClsSsh::planTask(std::string_view method, int32_t channel) {
+  if (method.starts_with("Connect")) return {this, WorkPlace::kOpening};
+  if (method.starts_with("Authenticate") || method.ends_with("KeyboardAuth")) return {this, WorkPlace::kAlone};
   const bool isForChannel = method.starts_with("Channel") || method.starts_with("SendReq");
-  if (!isForChannel || method == "SendReqSignal" || method == "SendReqWindowChange") return {this, TaskPlan::kAtOnce};
+  if (!isForChannel || method == "SendReqSignal" || method == "SendReqWindowChange") return {this, WorkPlace::kBeside};
   return {this, 2 * int64_t{uint32_t(channel)} + (method.find("Send") == method.npos ? 3 : 2)};
 }
 ClsSsh::~ClsSsh() = default;

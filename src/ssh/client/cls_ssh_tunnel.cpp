@@ -55,6 +55,11 @@ ClsSshTunnel::ClsSshTunnel()
 ClsSshTunnel* ClsSshTunnel::createNew() { return new (std::nothrow) ClsSshTunnel; }
 ClsSshTunnel::~ClsSshTunnel() { m_clients->m_isHeld = false; }
 
+// A connect ends the one before. Whoever logs in or accepts clients waits for it.
+TaskPlan ClsSshTunnel::planTask(std::string_view method, int32_t) {
+  return {this, method.starts_with("Connect") ? WorkPlace::kOpening : WorkPlace::kAlone};
+}
+
 void ClsSshTunnel::getLog(TolvaneLog& log, XString& out) {
   StringBuffer text;
   log.getText(text);

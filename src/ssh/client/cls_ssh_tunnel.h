@@ -31,7 +31,7 @@ class ClsSshTunnel : public _clsTls {
  public:
   ClsSshTunnel();
   static ClsSshTunnel* createNew();  // null when memory runs out
-  TaskPlan planTask(std::string_view, int32_t) override { return {this, TaskPlan::kAtOnce}; }
+  TaskPlan planTask(std::string_view method, int32_t number) override;
   ~ClsSshTunnel() override;
 
   // ---- properties. Those about clients count from the next client on ----

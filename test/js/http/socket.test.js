@@ -595,6 +595,33 @@ test('tasks send in the order of Run, to the member that was selected when they 
   assert.strictEqual(String(await other.heard()), 'only this');
 });
 
+test('tasks that need each other run one after the other', async (t) => {
+  const inRow = async (...tasks) => {
+    await Promise.all(tasks.map(finished));
+    return tasks.map((task) => (task.ResultType === 'string' ? task.GetResultString() : task.TaskSuccess));
+  };
+  const secure = { tls: { cert: certPem, key: keyPem } };
+  const peer = await playServer(t, ...Array(20).fill([secure, /^go/, 'gone', Infinity]));
+  const mail = await playServer(t, ...Array(20).fill([/^STARTTLS/, 'ok', secure, /^go/, 'gone', Infinity]));
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000 });
+  for (let i = 0; i < 20; i++) { // the same socket, which still has the last connection
+    assert.deepStrictEqual(await inRow(socket.ConnectAsync('127.0.0.1', peer.port, true, 5000), socket.SendStringAsync('go'), socket.ReceiveStringAsync()),
+      [true, true, 'gone']);
+    assert.deepStrictEqual(await inRow(socket.ConnectAsync('127.0.0.1', mail.port, false, 5000), socket.SendStringAsync('STARTTLS'),
+      socket.ReceiveStringAsync(), socket.ConvertToSslAsync(), socket.SendStringAsync('go'), socket.ReceiveStringAsync()),
+    [true, true, 'ok', true, true, 'gone']);
+    const server = new Socket();
+    await inRow(server.BindAndListenAsync(0, 5), server.AcceptNextConnectionAsync(1));
+    assert.strictEqual(server.AcceptFailReason, 5);
+  }
+  // Close waits for nobody, and ends those that wait.
+  const tasks = [socket.ReceiveStringAsync(), socket.ConnectAsync('127.0.0.1', peer.port, true, 5000), socket.SendStringAsync('go')];
+  const ended = inRow(...tasks);
+  await untilWaiting(tasks[0]);
+  must(socket, 'Close', 10);
+  assert.deepStrictEqual(await ended, [null, false, false]);
+});
+
 test('progress functions may look and stop, also by Close, but not receive', async (t) => {
   const { socket } = await connected(t, 'half', Infinity);
   socket.HeartbeatMs = 10;

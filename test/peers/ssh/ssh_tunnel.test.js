@@ -7,7 +7,7 @@ const net = require('node:net');
 const { test } = require('node:test');
 const { tolvane, must, run, lacks, freePort, playServer } = require('../../support');
 const { environmentFor } = require('../../servers');
-const { SshTunnel, Ssh } = tolvane;
+const { Socket, SshTunnel, Ssh } = tolvane;
 
 const skip = lacks('sshd') || lacks('dropbear');
 const { startSshd, startDropbear, logIn } = skip ? {} : require('./ssh_peer');
@@ -119,6 +119,21 @@ test('of several tasks that connect at once, each ends the one before', async (t
   })));
   assert.deepStrictEqual(results, Array(8).fill(false));
   assert.ok(!tunnel.IsSshConnected());
+});
+
+test('tasks that connect, log in and go on may be started at once', { skip }, async (t) => {
+  const { port } = await startSshd(t);
+  const inRow = (...tasks) => Promise.all(tasks.map((task) => new Promise((resolve) => task.Run(() => resolve(task.TaskSuccess)))));
+  const tunnel = Object.assign(new SshTunnel(), { DestHostname: '127.0.0.1', DestPort: port, ListenBindIpAddress: '127.0.0.1' });
+  const ssh = new Ssh(), socket = new Socket();
+  for (let i = 0; i < 3; i++) {
+    assert.deepStrictEqual(await inRow(tunnel.ConnectAsync('127.0.0.1', port), tunnel.AuthenticatePwAsync('joe', 'Secret1'), tunnel.BeginAcceptingAsync(0)), [true, true, true]);
+    must(tunnel, 'StopAccepting', true);
+    assert.deepStrictEqual(await inRow(ssh.ConnectAsync('127.0.0.1', port), ssh.AuthenticatePwAsync('joe', 'Secret1'), ssh.QuickCommandAsync('true', 'utf-8')), [true, true, true]);
+    assert.deepStrictEqual(await inRow(socket.SshOpenTunnelAsync('127.0.0.1', port), socket.SshAuthenticatePwAsync('joe', 'Secret1'),
+      socket.ConnectAsync('127.0.0.1', port, false, 5000), socket.ReceiveStringAsync()), [true, true, true, true]);
+  }
+  must(tunnel, 'CloseTunnel', true);
 });
 
 test('calls that run through the same Ssh object never wait for each other in a circle', { skip }, async (t) => {
