@@ -53,29 +53,38 @@ Ref<Socket2> ClsSocket::getSocket2() {
   return m_connection;
 }
 
-bool ClsSocket::ensureSocket2() {
-  if (m_connection) return true;
-  m_connection = Socket2::createNew();
+Ref<Socket2> ClsSocket::getSocket2ToSet() {
+  const CritSecExitor lock(this);
+  return m_connection ? m_connection : m_newConnection;
+}
+
+void ClsSocket::ensureSocket2() {
+  if (!m_connection) m_connection = newSocket2();
+}
+
+Ref<Socket2> ClsSocket::newSocket2() {
+  const Ref<Socket2> connection = Socket2::createNew();
   LogNull noLog;
-  if (m_applySoSndBuf) m_connection->setSendBufferSize(m_soSndBuf, noLog);
-  if (m_applySoRcvBuf) m_connection->setRecvBufferSize(m_soRcvBuf, noLog);
-  m_connection->setIdleTimeout(m_maxReadIdle);
-  m_connection->setBandwidthThrottleUp(m_bandwidthThrottleUp);  // those that it accepts have them, too
-  m_connection->setBandwidthThrottleDown(m_bandwidthThrottleDown);
-  if (m_serverChain) m_connection->initTlsServer(m_serverChain);
-  for (const std::string& name : m_acceptableCaNames) m_connection->addAcceptableClientCaDn(name);
-  return true;
+  if (m_applySoSndBuf) connection->setSendBufferSize(m_soSndBuf, noLog);
+  if (m_applySoRcvBuf) connection->setRecvBufferSize(m_soRcvBuf, noLog);
+  connection->setIdleTimeout(m_maxReadIdle);
+  connection->setBandwidthThrottleUp(m_bandwidthThrottleUp);  // those that it accepts have them, too
+  connection->setBandwidthThrottleDown(m_bandwidthThrottleDown);
+  if (m_serverChain) connection->initTlsServer(m_serverChain);
+  for (const std::string& name : m_acceptableCaNames) connection->addAcceptableClientCaDn(name);
+  return connection;
 }
 
 void ClsSocket::forgetConnection() {
-  m_connection = {};
+  m_connection = m_newConnection = {};
   m_listenPort = m_backlog = 0;
   m_whyGone = kNoConnection;
 }
 
 // The call that asks counts, too.
 bool ClsSocket::forgetUnused(LogBase& log) {
-  if (m_connection && m_numCalls > 1) return refuse("Cannot recreate socket because it is in use.", log);
+  if (m_newConnection || (m_connection && m_numCalls > 1))
+    return refuse("Cannot recreate socket because it is in use.", log);
   forgetConnection();
   return true;
 }
@@ -124,7 +133,7 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   log.LogDataUint32("port", port);
   log.LogDataBool("tls", tls);
   log.LogDataUint32("maxWaitMs", maxWait.inMs());
-  if (!forgetUnused(log) || !ensureSocket2()) return failed(kFailInternal);
+  if (!forgetUnused(log)) return failed(kFailInternal);
 
   m_connectTimeout = maxWait;
   StringBuffer server(host.view());
@@ -135,15 +144,18 @@ bool ClsSocket::clsSocketConnect(XString& host, uint32_t port, bool tls, MaxWait
   const bool isSame = server.view() == m_lastServer && settings == m_lastSettings;
   const auto session = tls && isSame ? m_tlsSession : nullptr;
   sp.m_tlsSession = session && session->canResume() ? session.get() : nullptr;
-  const Ref<Socket2> connection = m_connection;
+  // Nobody may use it before it stands: what he says would go to a proxy, and in the clear.
+  const Ref<Socket2> connection = m_newConnection = newSocket2();
   const bool connected = connection->socket2Connect(host.view(), port, tls, *this, maxWait, sp, log);
   connection->setIdleTimeout(m_maxReadIdle);
   sp.m_tlsSession = nullptr;
-  if (!connected) {
-    if (m_connection.get() == connection.get()) forgetConnection();
+  const bool isWanted = m_newConnection.get() == connection.get();  // else it was closed meanwhile
+  if (isWanted) m_newConnection = {};
+  if (!connected || !isWanted) {
     m_tlsSession = {};  // which may be why
-    return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(kFailInternal));
+    return failed(sp.m_failReason != kConnected ? sp.m_failReason : uint32_t(isWanted ? kFailInternal : kFailAborted));
   }
+  m_connection = connection;
   if (m_keepAlive) connection->setKeepAlive(true);
   if (tls) {
     m_lastServer = server.view();
@@ -202,7 +214,7 @@ bool ClsSocket::Close(int32_t maxWaitMs, ProgressEvent* events) {
 void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& log) {
   const LendableLock lendable(*this);
   const CritSecExitor lock(this);
-  const Ref<Socket2> connection = m_connection;
+  const Ref<Socket2> connection = getSocket2ToSet();
   if (!connection) {
     log.LogError("No connection to close");
     return;

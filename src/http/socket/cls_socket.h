@@ -330,6 +330,7 @@ class ClsSocket : public _clsTls {
   Ref<ClsSocket> selected();  // the member of the set that is selected, or one of its members; else this one
   Ref<ClsSocket> selectedForConnecting();  // with the TLS settings that the script has given to the set
   Ref<ClsSocket> findSelected();
+  Ref<Socket2> getSocket2ToSet();  // the connection, or the one that a call is still making
   template <class T>
   T chosen(T ClsSocket::*member) {
     const Ref<ClsSocket> socket = selected();
@@ -345,7 +346,8 @@ class ClsSocket : public _clsTls {
 
   // These need the lock.
   void copySettingsFrom(ClsSocket& other);
-  bool ensureSocket2();
+  void ensureSocket2();
+  Ref<Socket2> newSocket2();
   bool forgetUnused(LogBase& log);  // false: other calls use the connection
   bool prepareListening(LogBase& log);
   bool takeConnection(ClsSocket& from, LogBase& log);
@@ -357,6 +359,7 @@ class ClsSocket : public _clsTls {
   ClsSocket* newSharing(const Ref<Socket2>& connection);  // with these settings
 
   Ref<Socket2> m_connection;
+  Ref<Socket2> m_newConnection;               // which a call is still making
   uint32_t m_numCalls = 0;                    // that use the connection now
   bool m_reading = false, m_writing = false;  // a call receives, a call sends
   FailReason m_whyGone = kNoConnection;       // what calls are told while there is no connection, or only half of one

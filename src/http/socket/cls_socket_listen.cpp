@@ -23,7 +23,8 @@ int32_t ClsSocket::BindAndListenPortRange(int32_t firstPort, int32_t lastPort, i
 }
 
 bool ClsSocket::prepareListening(LogBase& log) {
-  if (!forgetUnused(log) || !ensureSocket2()) return false;
+  if (!forgetUnused(log)) return false;
+  ensureSocket2();
   m_connection->setReuseAddr(m_reuseAddr);
   m_connection->setKeepAlive(m_keepAlive);
   return true;

@@ -122,36 +122,37 @@ bool ClsSocket::get_Ssl() {
 
 void ClsSocket::put_KeepAlive(bool on) {
   choose(&ClsSocket::m_keepAlive, on);
-  if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setKeepAlive(on);
+  if (const Ref<Socket2> connection = selected()->getSocket2ToSet()) connection->setKeepAlive(on);
 }
 
 void ClsSocket::put_MaxReadIdleMs(int32_t ms) {
   choose(&ClsSocket::m_maxReadIdle, MaxWait::ofScript(ms));
-  if (const Ref<Socket2> connection = selected()->getSocket2()) connection->setIdleTimeout(MaxWait::ofScript(ms));
+  if (const Ref<Socket2> connection = selected()->getSocket2ToSet()) connection->setIdleTimeout(MaxWait::ofScript(ms));
 }
 
 void ClsSocket::put_SoSndBuf(int32_t bytes) {
   _clsTls::put_SoSndBuf(bytes);
   LogNull noLog;
-  if (const Ref<Socket2> connection = getSocket2()) connection->setSendBufferSize(uint32_t(bytes), noLog);
+  if (const Ref<Socket2> connection = getSocket2ToSet()) connection->setSendBufferSize(uint32_t(bytes), noLog);
 }
 
 void ClsSocket::put_SoRcvBuf(int32_t bytes) {
   _clsTls::put_SoRcvBuf(bytes);
   LogNull noLog;
-  if (const Ref<Socket2> connection = getSocket2()) connection->setRecvBufferSize(uint32_t(bytes), noLog);
+  if (const Ref<Socket2> connection = getSocket2ToSet()) connection->setRecvBufferSize(uint32_t(bytes), noLog);
 }
 
 void ClsSocket::put_BandwidthThrottleUp(int32_t bytesPerSecond) {
   const Ref<ClsSocket> self = selected();
   self->_clsTls::put_BandwidthThrottleUp(bytesPerSecond);
-  if (const Ref<Socket2> connection = self->getSocket2()) connection->setBandwidthThrottleUp(uint32_t(bytesPerSecond));
+  if (const Ref<Socket2> connection = self->getSocket2ToSet())
+    connection->setBandwidthThrottleUp(uint32_t(bytesPerSecond));
 }
 
 void ClsSocket::put_BandwidthThrottleDown(int32_t bytesPerSecond) {
   const Ref<ClsSocket> self = selected();
   self->_clsTls::put_BandwidthThrottleDown(bytesPerSecond);
-  if (const Ref<Socket2> connection = self->getSocket2())
+  if (const Ref<Socket2> connection = self->getSocket2ToSet())
     connection->setBandwidthThrottleDown(uint32_t(bytesPerSecond));
 }
 

@@ -3,7 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
-const { tolvane, must, scratch, run, freePort, serve, lacks, playServer } = require('../../support');
+const { tolvane, must, scratch, run, freePort, serve, lacks, playServer, untilWaiting } = require('../../support');
 const { Socket, Ntlm } = tolvane;
 
 const dir = scratch();
