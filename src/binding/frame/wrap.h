@@ -411,9 +411,11 @@ struct Bind {
     if (!convert<ClsTask*>(info, args, withNul)) return;
     Ref<ClsBase> made = std::get<0>(args).ref()->GetResultObject(wrap->pub->getClassCode());
     if (!made) return;
-    // Whoever wants safe connections still gets them.
-    if constexpr (requires(Own& own) { own.copyTlsSettingsFrom(own); })
+    // Whoever wants safe connections still gets them, by the same road.
+    if constexpr (requires(Own& own) { own.copyTlsSettingsFrom(own); }) {
       static_cast<Own&>(*made).copyTlsSettingsFrom(static_cast<Own&>(*wrap->pub));
+      static_cast<Own&>(*made).copyRoadFrom(static_cast<Own&>(*wrap->pub));
+    }
     replacePublicObject(info.GetIsolate(), wrap, made.release());
   }
 };

@@ -226,9 +226,17 @@ void ClsSocket::closeSocket(MaxWait maxWait, ProgressMonitor* monitor, LogBase& 
 
 // ---- the same connection in another object ----
 
+void ClsSocket::copyNegotiatedFrom(ClsSocket& other) {
+  XString version, suite;
+  other._clsTls::get_TlsVersion(version);
+  other._clsTls::get_TlsCipherSuite(suite);
+  setNegotiated(version.getUtf8(), suite.getUtf8());
+}
+
 void ClsSocket::copySettingsFrom(ClsSocket& other) {
   copyTlsSettingsFrom(other);
-  if (other.m_sshWay.isSet()) m_sshWay = other.m_sshWay;
+  copyRoadFrom(other);
+  copyNegotiatedFrom(other);
   m_maxReadIdle = other.m_maxReadIdle;
   m_maxSendIdle = other.m_maxSendIdle;
   m_heartbeatMs = other.m_heartbeatMs.load();

@@ -298,6 +298,12 @@ class ClsSocket : public _clsTls {
   void put_SoRcvBuf(int32_t bytes) override;
   void put_BandwidthThrottleUp(int32_t bytesPerSecond) override;
   void put_BandwidthThrottleDown(int32_t bytesPerSecond) override;
+  int32_t get_BandwidthThrottleUp() { return selected()->_clsTls::get_BandwidthThrottleUp(); }
+  int32_t get_BandwidthThrottleDown() { return selected()->_clsTls::get_BandwidthThrottleDown(); }
+  void get_TlsVersion(XString& out) override { selected()->_clsTls::get_TlsVersion(out); }
+  void get_TlsCipherSuite(XString& out) override { selected()->_clsTls::get_TlsCipherSuite(out); }
+  void put_AbortCurrent(bool abort);
+  void put_HeartbeatMs(int32_t ms);  // of all members, since nobody else can set theirs
   void get_LastErrorText(XString& out) override;
   void get_LastErrorXml(XString& out) override;
   void get_LastErrorHtml(XString& out) override;
@@ -328,7 +334,7 @@ class ClsSocket : public _clsTls {
   friend class SendCall;
 
   Ref<ClsSocket> selected();  // the member of the set that is selected, or one of its members; else this one
-  Ref<ClsSocket> selectedForConnecting();  // with the TLS settings that the script has given to the set
+  Ref<ClsSocket> selectedForConnecting();  // with the TLS settings and proxies that the script has given to the set
   Ref<ClsSocket> findSelected();
   Ref<Socket2> getSocket2ToSet();  // the connection, or the one that a call is still making
   template <class T>
@@ -353,6 +359,7 @@ class ClsSocket : public _clsTls {
   bool takeConnection(ClsSocket& from, LogBase& log);
   void forgetConnection();
 
+  void copyNegotiatedFrom(ClsSocket& other);
   void passSettingsTo(ClsSocket& accepted);
   ClsCert* newCert(const Ref<Certificate>& cert, LogBase& log);
   int32_t select(const char* method, int32_t timeoutMs, bool forRead, ProgressEvent* events);

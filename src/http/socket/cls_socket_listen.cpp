@@ -99,10 +99,7 @@ void ClsSocket::passSettingsTo(ClsSocket& accepted) {
     for (const std::string& name : m_acceptableCaNames) accepted.m_connection->addAcceptableClientCaDn(name);
     return;
   }
-  XString version, suite;
-  get_TlsVersion(version);
-  get_TlsCipherSuite(suite);
-  accepted.setNegotiated(version.getUtf8(), suite.getUtf8());
+  accepted.copyNegotiatedFrom(*this);
 }
 
 // ---- a server's certificate, and those of its clients ----

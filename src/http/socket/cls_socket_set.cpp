@@ -34,7 +34,9 @@ Ref<ClsSocket> ClsSocket::selected() {
 
 Ref<ClsSocket> ClsSocket::selectedForConnecting() {
   Ref<ClsSocket> socket = selected();
-  if (socket.get() != this) socket->copyTlsSettingsFrom(*this);
+  if (socket.get() == this) return socket;
+  socket->copyTlsSettingsFrom(*this);
+  socket->copyRoadFrom(*this);
   return socket;
 }
 

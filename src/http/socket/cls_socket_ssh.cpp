@@ -34,7 +34,7 @@ bool ClsSocket::UseSsh(ClsSsh* ssh) {
 }
 
 bool ClsSocket::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* events) {
-  SocketCall call(selected(), "SshOpenTunnel", events);
+  SocketCall call(selectedForConnecting(), "SshOpenTunnel", events);
   ClsSocket& self = call.socket;
   self.m_connectFailReason = kConnected;
   call.log.LogDataX("sshHostname", host);
@@ -82,7 +82,7 @@ bool ClsSocket::SshCloseTunnel(ProgressEvent* events) {
 
 ClsSocket* ClsSocket::SshOpenChannel(const XString& host, int32_t port, bool tls, int32_t maxWaitMs,
                                      ProgressEvent* events) {
-  SocketCall call(selected(), "SshOpenChannel", events);
+  SocketCall call(selectedForConnecting(), "SshOpenChannel", events);
   const auto failed = [&](const char* why) {
     call.log.LogError(why);
     return call.done<ClsSocket>(nullptr);

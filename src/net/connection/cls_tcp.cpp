@@ -10,6 +10,14 @@ void _clsSocksClient::getSocksPasswordAnsi(StringBuffer& out) const {
   out.setStringSb(m_socksPassword.getAnsiSb());
 }
 
+void _clsSocksClient::copySocksSettingsFrom(const _clsSocksClient& other) {
+  m_socksHostname.copyFromX(other.m_socksHostname);
+  m_socksPort = other.m_socksPort;
+  m_socksVersion = other.m_socksVersion;
+  m_socksUsername.copyFromX(other.m_socksUsername);
+  m_socksPassword.copyFromX(other.m_socksPassword);
+}
+
 bool _clsHttpProxyClient::isProxyAuthNtlmDigestNegotiate() const {
   for (const char* method : {"ntlm", "digest", "negotiate"}) {
     if (m_httpProxyAuthMethod.equalsIgnoreCaseUtf8(method)) return true;
@@ -59,6 +67,22 @@ void _clsHttpProxyClient::copyProxySettingsFrom(const _clsHttpProxyClient& other
 }
 
 _clsTcp::_clsTcp() : m_preferIpv6(globalSettings.preferIpv6) {}
+
+void _clsTcp::copyRoadFrom(_clsTcp& other) {
+  _clsSocksClient socks;
+  _clsHttpProxyClient proxy;
+  SshWay ssh;
+  {
+    const CritSecExitor lock(&other);
+    socks.copySocksSettingsFrom(other);
+    proxy.copyProxySettingsFrom(other);
+    ssh = other.m_sshWay;
+  }
+  const CritSecExitor lock(this);
+  if (socks.m_socksVersion != 0) copySocksSettingsFrom(socks);
+  if (proxy.hasHttpProxy()) copyProxySettingsFrom(proxy);
+  if (ssh.isSet()) m_sshWay = ssh;
+}
 
 void _clsTcp::read(const XString& member, XString& out) {
   const CritSecExitor lock(this);

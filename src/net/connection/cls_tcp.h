@@ -24,6 +24,7 @@ class _clsSocksClient {
   void getSocksHostnameAnsi(StringBuffer& out) const { out.setStringSb(m_socksHostname.getAnsiSb()); }
   void getSocksUsernameAnsi(StringBuffer& out) const { out.setStringSb(m_socksUsername.getAnsiSb()); }
   void getSocksPasswordAnsi(StringBuffer& out) const;  // marks out as a secret
+  void copySocksSettingsFrom(const _clsSocksClient& other);
 };
 
 class _clsHttpProxyClient {
@@ -126,6 +127,9 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   /// Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6
   /// time-out, 7 refused, 50 the proxy wants a login, from 100 on TLS (106: invalid certificate).
   int32_t get_ConnectFailReason() { return int32_t(read(m_connectFailReason)); }
+
+  // Proxies and the way through SSH. What the other one leaves open stays: nobody who has one of them goes past it.
+  void copyRoadFrom(_clsTcp& other);
 
   SshWay m_sshWay;  // of those classes that have one
 

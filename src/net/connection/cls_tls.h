@@ -47,9 +47,9 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
   bool get_RequireSslCertVerify() { return read(m_requireSslCertVerify); }
   void put_RequireSslCertVerify(bool on) { write(m_requireSslCertVerify, on); }
   /// The version of TLS that the connection uses.
-  void get_TlsVersion(XString& out);
+  virtual void get_TlsVersion(XString& out);
   /// The cipher suite that the connection uses.
-  void get_TlsCipherSuite(XString& out);
+  virtual void get_TlsCipherSuite(XString& out);
 
   // For the connection.
   void setNegotiated(const char* version, const char* cipherSuite);  // takes the lock

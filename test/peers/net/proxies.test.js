@@ -107,6 +107,50 @@ test('an HTTP proxy with Digest, which gets no other login', async (t) => {
   assert.strictEqual(socket.Connect('a.test', 443, false, 5000), false);
 });
 
+test('whoever takes a connection over goes by its proxy, too', async (t) => {
+  const answer = Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]);
+  const proxy = await playServer(t, ...Array(10).fill([/^\x05\x01\x00/, answer.subarray(0, 2), /\x01\xbb$/, answer, 'by proxy', Infinity]));
+  const settings = { SocksVersion: 5, SocksHostname: '127.0.0.1', SocksPort: proxy.port, MaxReadIdleMs: 5000 };
+  const connect = (socket) => {
+    must(socket, 'Connect', '127.0.0.1', 443, false, 5000);
+    assert.strictEqual(must(socket, 'ReceiveString'), 'by proxy');
+    return socket;
+  };
+  const first = connect(Object.assign(new Socket(), settings));
+  connect(must(first, 'CloneSocket'));
+  const taker = new Socket();
+  must(taker, 'TakeConnection', first);
+  connect(taker);
+  const set = new Socket();
+  must(set, 'TakeSocket', taker);
+  connect(Object.assign(set, { SelectorIndex: 0 }));
+
+  const direct = await playServer(t, [Infinity]);
+  const socket = new Socket();
+  must(socket, 'Connect', '127.0.0.1', direct.port, false, 5000);
+  const other = Object.assign(new Socket(), settings);
+  must(other, 'TakeSocket', socket);
+  connect(Object.assign(other, { SelectorIndex: 0 }));
+});
+
+test('what is said during a connect does not go to the proxy', async (t) => {
+  for (const settings of [{ SocksVersion: 5 }, {}]) {
+    const proxy = await playServer(t, [/^(\x05\x01\x00|CONNECT[^]*\r\n\r\n)/, Infinity]);
+    const socket = Object.assign(new Socket(), {
+      SocksHostname: '127.0.0.1', SocksPort: proxy.port, HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port, ...settings,
+    });
+    const connecting = socket.ConnectAsync('127.0.0.1', 443, true, 5000);
+    const ended = new Promise((resolve) => connecting.Run(resolve));
+    await untilWaiting(connecting);
+    assert.deepStrictEqual([socket.IsConnected, socket.SendString('secret'), socket.ReceiveString()], [false, false, null]);
+    assert.strictEqual(socket.Connect('127.0.0.1', 443, true, 5000), false);
+    must(socket, 'Close', 10);
+    await ended;
+    assert.deepStrictEqual([connecting.TaskSuccess, socket.ConnectFailReason], [false, 4]);
+    assert.doesNotMatch(String(await proxy.heard()), /secret/);
+  }
+});
+
 test('odd proxies', async (t) => {
   const socks = (version, ...dialogue) => [{ SocksVersion: version, SocksUsername: 'joe', SocksPassword: 'pw' }, dialogue];
   const http = (...dialogue) => [{ HttpProxyAuthMethod: 'basic' }, dialogue];
