@@ -7554,7 +7554,10 @@ export class ServerSentEvent extends TolvaneObject {
 export class Socket extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
-  /** Why the last accept failed: 5 time-out, 6 aborted, 20 nobody listens; 0: it did not. */
+  /**
+   * Why the last accept failed: 5 time-out, 6 aborted, 12 another accept is waiting, 20 nobody listens; 0: it did
+   * not.
+   */
   readonly AcceptFailReason: number;
   /** The most bytes to receive in a second; 0: no limit. */
   BandwidthThrottleDown: number;

@@ -299,6 +299,7 @@ bool ClsSocket::takeConnection(ClsSocket& from, LogBase& log) {
   m_connectFailReason = from.m_connectFailReason;
   m_receiveFailReason = from.m_receiveFailReason;
   m_sendFailReason = from.m_sendFailReason;
+  m_lastTarget = from.m_lastTarget;
   m_connection = from.m_connection;
   m_whyGone = from.m_whyGone;
   m_listenPort = from.m_listenPort;

@@ -226,7 +226,7 @@ class ClsSocket : public _clsTls {
   // ---- settings and outcomes, of the selected socket where there is one ----
   // As the base tells it.
   int32_t get_ConnectFailReason() { return selected()->_clsTls::get_ConnectFailReason(); }
-  /// Why the last accept failed: 5 time-out, 6 aborted, 20 nobody listens; 0: it did not.
+  /// Why the last accept failed: 5 time-out, 6 aborted, 12 another accept is waiting, 20 nobody listens; 0: it did not.
   int32_t get_AcceptFailReason() { return chosen(&ClsSocket::m_acceptFailReason); }
   /// Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer,
   /// 12 another receive is waiting; 0: it did not.

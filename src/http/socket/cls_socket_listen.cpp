@@ -65,10 +65,13 @@ int32_t ClsSocket::bindAndListenPortRange(uint32_t firstPort, uint32_t lastPort,
 
 ClsSocket* ClsSocket::AcceptNextConnection(int32_t maxWaitMs, ProgressEvent* events) {
   const Ref<ClsSocket> self = selected();
-  if (self->m_busy.exchange(true)) return nullptr;
+  SocketCall call(self, "AcceptNextConnection", events, &ClsSocket::m_acceptFailReason);
+  if (self->m_busy.exchange(true)) {
+    call.fail(kInUse, "Another thread is already waiting for clients.");
+    return call.done<ClsSocket>(nullptr);
+  }
   const std::unique_ptr<std::atomic<bool>, void (*)(std::atomic<bool>*)> busy(
       &self->m_busy, [](std::atomic<bool>* flag) { *flag = false; });
-  SocketCall call(self, "AcceptNextConnection", events, &ClsSocket::m_acceptFailReason);
   call.log.LogDataLong("listenPort", self->m_listenPort);
   if (!call.connection || self->m_listenPort == 0) {
     call.fail(kNotListening, "Need to first Listen on a port");

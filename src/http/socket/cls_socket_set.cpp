@@ -59,6 +59,17 @@ void ClsSocket::put_SelectorWriteIndex(int32_t index) {
   if (index >= 0) m_selectorReadIndex = -1;  // it would go first
 }
 
+void ClsSocket::put_AbortCurrent(bool abort) {
+  _clsTls::put_AbortCurrent(abort);
+  if (const Ref<ClsSocket> member = findSelected()) member->put_AbortCurrent(abort);
+}
+
+void ClsSocket::put_HeartbeatMs(int32_t ms) {
+  const CritSecExitor lock(this);
+  _clsTls::put_HeartbeatMs(ms);
+  for (const Ref<ClsSocket>& member : m_members) member->_clsTls::put_HeartbeatMs(ms);
+}
+
 int32_t ClsSocket::get_NumSocketsInSet() {
   const CritSecExitor lock(this);
   return int32_t(m_members.size());
@@ -70,6 +81,7 @@ bool ClsSocket::TakeSocket(ClsSocket* socket) {
   if (!socket->getSocket2()) return frame.done(true);
   auto member = Ref<ClsSocket>::adopt(createNew());
   if (!member || !member->takeConnection(*socket, frame.log)) return false;
+  if (m_heartbeatMs != 0) member->m_heartbeatMs = m_heartbeatMs.load();
   m_members.push_back(std::move(member));
   return frame.done(true);
 }

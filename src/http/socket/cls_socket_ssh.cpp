@@ -42,9 +42,12 @@ bool ClsSocket::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* 
   self.m_connectFailReason = kFailInternal;
   call.connection = {};
   if (!self.forgetUnused(call.log)) return call.done(false);
-  call.sp.m_failReason = kConnected;
-  const bool opened = self.m_sshWay.open(host.view(), uint32_t(port), self, self.m_maxReadIdle, call.sp, call.log);
-  if (opened || call.sp.m_failReason != kConnected) self.m_connectFailReason = call.sp.m_failReason;
+  SocketParams& sp = call.sp;
+  sp.m_failReason = kConnected;
+  const bool opened = self.m_sshWay.open(host.view(), uint32_t(port), self, self.m_maxReadIdle, sp, call.log);
+  if (!opened && sp.m_failReason == kConnected)  // it was reached, but is no good SSH server
+    sp.m_failReason = sp.m_aborted ? kFailAborted : sp.m_timedOut ? kFailTimeout : kFailInternal;
+  self.m_connectFailReason = sp.m_failReason;
   const Ref<SshRoad> road = opened ? self.m_sshWay.road(call.log) : Ref<SshRoad>();
   if (const auto socket = road ? road->getUnderlyingSocket() : nullptr) {
     socket->setKeepAlive(self.m_keepAlive);

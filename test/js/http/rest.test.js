@@ -553,7 +553,9 @@ test('a Socket lends its connection', async (t) => {
   }
   assert.match(rest.LastRequestHeader, /^Authorization: Basic /m);
   must(socket, 'Connect', '127.0.0.1', port, false, 5000);
-  must(rest, 'UseConnection', socket, false);
+  const taker = make('Socket');
+  must(taker, 'TakeConnection', socket);
+  must(rest, 'UseConnection', taker, false);
   const { url, headers } = JSON.parse(must(rest, 'FullRequestNoBody', 'GET', '/x'));
   assert.deepStrictEqual([url, headers.host], ['/x', `127.0.0.1:${port}`]);
 });

@@ -207,6 +207,7 @@ test('a server takes clients, also in a task', async (t) => {
     const waiting = server.AcceptNextConnectionAsync(0);
     const ended = finished(waiting);
     await untilWaiting(waiting);
+    assert.deepStrictEqual([server.AcceptNextConnection(10), server.AcceptFailReason], [null, 12]);
     end(waiting);
     await ended;
     assert.strictEqual(server.AcceptFailReason, 6);
@@ -220,8 +221,11 @@ test('TLS begins and ends in the middle, on both sides', async (t) => {
   must(socket, 'ConvertToSsl');
   must(socket, 'SendString', 'secret');
   assert.strictEqual(must(socket, 'ReceiveString'), 'yes');
-  assert.match(socket.TlsVersion, /TLS 1.2/);
   assert.match(must(socket, 'GetSslServerCert').SubjectCN, /./);
+  const [taker, set] = [new Socket(), new Socket()];
+  must(taker, 'TakeConnection', must(socket, 'CloneSocket'));
+  must(set, 'TakeSocket', taker);
+  for (const one of [socket, taker, Object.assign(set, { SelectorIndex: 0 })]) assert.match(one.TlsVersion, /TLS 1.2/);
 
   const server = new Socket();
   must(server, 'BindAndListen', 0, 5);
@@ -554,6 +558,14 @@ test('a set of 50 sockets', async (t) => {
   assert.strictEqual(set.UserData, '7');
   set.SelectorIndex = 1;
   assert.strictEqual(set.UserData, '1');
+  Object.assign(set, { HeartbeatMs: 10, AbortCheck: () => true });
+  assert.deepStrictEqual([set.ReceiveString(), set.ReceiveFailReason], [null, 6]);
+  const reading = set.ReceiveStringAsync(), read = finished(reading);
+  await untilWaiting(reading);
+  set.AbortCurrent = true;
+  await read;
+  assert.strictEqual(set.ReceiveFailReason, 6);
+  set.AbortCheck = null;
   const looking = set.SelectForReadingAsync(300), looked = finished(looking);
   await untilWaiting(looking);
   must(set, 'Close', 10);
