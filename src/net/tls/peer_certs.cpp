@@ -73,11 +73,12 @@ bool TlsProtocol::validateCerts(TlsCertificates& certs, bool isClientCerts, Syst
 bool TlsProtocol::validateServerCerts(SystemCerts* systemCerts, LogBase& log) {
   const LogContextExitor context(log, "validateServerCerts");
   if (!m_serverCertificates) return refuse("There are no server certificates to validate.", log);
-  // A resumed session shares its record with other connections.
+  // The session keeps all that the server has sent: when it goes on, other roots may be trusted.
   const Ref<TlsCertificates> checked(new TlsCertificates);
   checked->m_certs = m_serverCertificates->m_certs;
   if (!validateCerts(*checked, false, systemCerts, log)) return false;
-  m_serverCertificates = checked;
+  const std::lock_guard lock(m_sharedMutex);
+  m_lastServerCerts = checked;
   return true;
 }
 

@@ -169,7 +169,6 @@ bool SChannelTolvane::checkServerCert(std::string_view host, _clsTls& settings, 
     sp.m_failReason = kFailServerCertInvalid;
     return refuse("SSL server certificate verification failed.", log);
   }
-  m_engine->publishResults();
   if (log.m_verboseLogging) log.LogInfo("Server certificate is verified.");
   return m_serverCertVerified = true;
 }

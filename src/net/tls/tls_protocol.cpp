@@ -102,17 +102,13 @@ void TlsProtocol::clearHandshakeMessages() {
 // --- What other threads may ask -------------------------------------------------------------------------------------
 
 void TlsProtocol::publishResults() {
-  Ref<TlsCertificates> serverCerts;
-  if (m_serverCertificates) {
-    serverCerts = Ref<TlsCertificates>(new TlsCertificates);
-    serverCerts->m_certs = m_serverCertificates->m_certs;
-  }
   const std::lock_guard lock(m_sharedMutex);
+  m_lastServerCerts = m_serverCertificates;
   m_lastClientCerts = m_clientCertificates;
   m_lastCertificateRequest = m_certificateRequest;
   TlsSessionInfo& session = m_lastSession;
   session.clearSessionInfo();
-  session.m_serverCerts = serverCerts;
+  session.m_serverCerts = m_serverCertificates;
   if (!m_serverHello || !m_handshakeComplete) return;
   session.m_sessionId.appendDb(m_serverHello->m_sessionId);
   session.m_masterSecret.appendDb(m_masterSecret);
@@ -151,12 +147,12 @@ static Ref<TolvaneX509> certAt(const Ref<TlsCertificates>& certs, int index, Log
 
 int TlsProtocol::numServerCerts() {
   const std::lock_guard lock(m_sharedMutex);
-  return m_lastSession.m_serverCerts ? int(m_lastSession.m_serverCerts->m_certs.size()) : 0;
+  return m_lastServerCerts ? int(m_lastServerCerts->m_certs.size()) : 0;
 }
 
 Ref<TolvaneX509> TlsProtocol::getServerCert(int index, LogBase& log) {
   const std::lock_guard lock(m_sharedMutex);
-  return certAt(m_lastSession.m_serverCerts, index, log);
+  return certAt(m_lastServerCerts, index, log);
 }
 
 int TlsProtocol::numClientCerts() {

@@ -143,7 +143,6 @@ class TlsProtocol : public TolvaneObject {
   int numAcceptableCaDns();
   bool getAcceptableCaDn(int index, StringBuffer& out);
   const char* negotiatedVersionText() const;  // "TLS 1.2"; "NONE" before a handshake
-  void publishResults();                      // after a change of m_serverCertificates
 
   // --- The small operations of the handshakes. From here on everything belongs to the thread that has the turn.
 
@@ -335,6 +334,7 @@ class TlsProtocol : public TolvaneObject {
     TurnScope m_turn;
   };
   void clearState();
+  void publishResults();
   _qxStringTable& acceptableCaDns(Ref<TlsCertificateRequest>& keeper);
   std::shared_ptr<TlsSecurityParams> currentParams(bool forWriting);
   void installParams(bool forWriting, std::shared_ptr<TlsSecurityParams> params);
@@ -346,7 +346,7 @@ class TlsProtocol : public TolvaneObject {
   std::mutex m_sharedMutex;  // for these alone, and never for long
   std::shared_ptr<TlsSecurityParams> m_readParams, m_writeParams;
   TlsSessionInfo m_lastSession;
-  Ref<TlsCertificates> m_lastClientCerts;
+  Ref<TlsCertificates> m_lastServerCerts, m_lastClientCerts;
   Ref<TlsCertificateRequest> m_lastCertificateRequest;
 
   std::shared_ptr<TlsSecurityParams> m_pendingReadParams, m_pendingWriteParams;  // from the next ChangeCipherSpec on

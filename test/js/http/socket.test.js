@@ -291,6 +291,32 @@ test('a TLS session goes on only for the same client', async (t) => {
   assert.strictEqual((await neighbour.heard()).charCodeAt(43), 0);
 });
 
+test('a TLS session goes on when other roots are trusted', async (t) => {
+  const newRoot = (name) => run('openssl', ['req', '-x509', '-newkey', 'rsa:2048', '-nodes', '-subj', `/CN=${name}`, '-keyout', dir(`${name}.key`), '-out', dir(name)]);
+  const request = (name) => run('openssl', ['req', '-new', '-newkey', 'rsa:2048', '-nodes', '-subj', `/CN=${name}`, '-keyout', dir(`${name}.key`), '-out', dir(`${name}.csr`)]);
+  const issue = (name, by, extension) => run('openssl', ['x509', '-req', '-in', dir(`${name}.csr`), '-CA', dir(by), '-CAkey', dir(`${by}.key`), '-CAcreateserial',
+    '-extfile', dir('extension', extension)]);
+  for (const name of ['one', 'two']) newRoot(name);
+  for (const name of ['sub', 'leaf']) request(name);
+  const subs = ['one', 'two'].map((root) => issue('sub', root, 'basicConstraints=critical,CA:TRUE'));
+  dir('sub', subs[0]);
+  dir('leaf', issue('leaf', 'sub', 'subjectAltName=IP:127.0.0.1'));
+  dir('chain', Buffer.concat(subs));
+  const port = freePort();
+  await serve(t, ['openssl', 's_server', '-accept', `127.0.0.1:${port}`, '-cert', dir('leaf'), '-key', dir('leaf.key'), '-cert_chain', dir('chain'), '-tls1_2', '-www', '-quiet'], { port });
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000, RequireSslCertVerify: true });
+  const roots = new TrustedRoots();
+  t.after(() => roots.Deactivate());
+  for (const [i, root] of ['one', 'two', 'one'].entries()) {
+    must(roots, 'Deactivate');
+    must(roots, 'LoadCaCertsPem', dir(root));
+    must(roots, 'Activate');
+    must(socket, 'Connect', '127.0.0.1', port, true, 5000);
+    must(socket, 'SendString', 'GET / HTTP/1.0\r\n\r\n');
+    assert.match(must(socket, 'ReceiveUntilMatch', '</pre>'), i === 0 ? /^New/m : /^Reused/m);
+  }
+});
+
 test('a TLS session that the server has wrong is offered once', async (t) => {
   const sessions = new Map();
   const server = tls.createServer({ cert: certPem, key: keyPem, maxVersion: 'TLSv1.2' }, (client) => client.on('error', () => {}));
