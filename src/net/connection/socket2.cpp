@@ -189,12 +189,22 @@ void Socket2::setRecvBufferSize(uint32_t n, LogBase& log) {
 void Socket2::setSendBufferSize(uint32_t n, LogBase& log) {
   setOption([&](TolvaneSocket& socket) { socket.setSendBufferSize(n, log); });
 }
+
+// An SSH connection may serve others, so each channel has limits of its own.
+template <class Do>
+void Socket2::setLimit(Do set) const {
+  const Ref<Socket2> inner = innerConnection();
+  if (!inner && !hasSshTransport()) return setOption(set);
+  set(*m_socket);
+  if (inner) set(*inner->m_socket);
+}
 void Socket2::setBandwidthThrottleDown(uint32_t bytesPerSecond) {
-  setOption([=](TolvaneSocket& socket) { socket.setBandwidthThrottleDown(bytesPerSecond); });
+  setLimit([=](TolvaneSocket& socket) { socket.setBandwidthThrottleDown(bytesPerSecond); });
 }
 void Socket2::setBandwidthThrottleUp(uint32_t bytesPerSecond) {
-  setOption([=](TolvaneSocket& socket) { socket.setBandwidthThrottleUp(bytesPerSecond); });
+  setLimit([=](TolvaneSocket& socket) { socket.setBandwidthThrottleUp(bytesPerSecond); });
 }
+
 void Socket2::enableTransferRateMonitor(bool on) {
   setOption([=](TolvaneSocket& socket) { socket.enableTransferRateMonitor(on); });
 }

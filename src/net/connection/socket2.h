@@ -208,6 +208,8 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
   Ref<Socket2> innerConnection() const;  // that carries the TLS of this one
   template <class Do>
   void setOption(Do set) const;
+  template <class Do>
+  void setLimit(Do set) const;
 
   void beginConnecting(std::string_view host, uint32_t port, LogBase& log);
   void drop();
@@ -228,6 +230,7 @@ class Socket2 : public RefCountedObject, public _qxOutput, public DataSource, pu
                        uint64_t& total, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool sendAllWithRetry(const void* data, uint32_t n, uint32_t chunk, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& log);
+  bool sendWithinLimit(const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool sendToChannel(SshRoad& road, const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
   TlsTurn m_receiveTurn, m_sendTurn;

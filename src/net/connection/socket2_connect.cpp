@@ -109,6 +109,7 @@ bool Socket2::startTlsThroughSsh(std::string_view host, _clsTls& settings, MaxWa
   log.LogInfo("Setting up SSL/TLS to run through an SSH tunnel...");
   const Ref<Socket2> inner = createNew();
   inner->m_idleTimeout = maxWait;
+  inner->m_socket->copyOptionsFrom(*m_socket);
   const uint32_t channel = getSshChannelNum();
   inner->setSshTransport(takeSshTransport(), channel);
   SChannelTolvane& tls = makeTlsChannel();

@@ -147,7 +147,7 @@ bool Socket2::sendBytes2(const void* data, uint32_t n, uint32_t chunk, bool noWa
   if (!turn) return false;
   bool ok;
   if (hasSshTransport()) {
-    ok = sendToChannel(*getSshTransport(), data, n, noWait ? MaxWait::none() : maxWait, sp, log);
+    ok = sendWithinLimit(data, n, noWait ? MaxWait::none() : maxWait, sp, log);
     if (ok) sent = n;
   } else if (const auto tls = tlsChannel()) {
     ok = tls->scSendBytes(static_cast<const uint8_t*>(data), n, noWait ? MaxWait::none() : maxWait, sent, sp, log);

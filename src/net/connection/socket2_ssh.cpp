@@ -1,7 +1,10 @@
 // Connections through an SSH server: this object holds the SSH connection and the number of a channel, as long as that
 // is open. With TLS inside, an inner connection below the TLS channel holds both.
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
+#include "net/connection/bandwidth_throttle.h"
 #include "net/connection/cls_tls.h"
 #include "net/connection/socket2.h"
 #include "net/tls/tls_channel.h"
@@ -91,17 +94,35 @@ bool Socket2::sshCloseChannel(SshReadParams& params, SocketParams& sp, LogBase& 
   return params.m_disconnected ? refuse("SSH server disconnected.", log) : closed;
 }
 
+bool Socket2::sendWithinLimit(const void* data, uint32_t n, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  const Ref<SshRoad> road = getSshTransport();
+  BandwidthThrottle& throttle = m_socket->getThrottle(false);
+  if (throttle.getLimit() == 0) return sendToChannel(*road, data, n, maxWait, sp, log);
+  const auto* from = static_cast<const uint8_t*>(data);
+  for (uint32_t piece; n > 0; from += piece, n -= piece) {
+    piece = std::min(n, 16384u);
+    if (throttle.throttle(piece, sp, log)) return refuse("Aborted by application while upload throttling", log);
+    if (!sendToChannel(*road, from, piece, maxWait, sp, log)) return false;
+  }
+  return true;
+}
+
 bool Socket2::receiveFromChannel(SshRoad& road, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const uint32_t channel = getSshChannelNum();
   if (!isChannel(channel)) {
     sp.m_connectionClosed = true;
     return refuse("No SSH channel for reading.", log);
   }
+  constexpr uint32_t kCharged = 4096;  // to the limit, before it is known how much will come
+  BandwidthThrottle& throttle = m_socket->getThrottle(true);
+  if (throttle.throttle(kCharged, sp, log)) return refuse("Aborted by application while download throttling", log);
+  const uint32_t before = out.getSize();
   SshReadParams params;
   params.m_channelNum = channel;
   params.m_out = &out;
   params.m_idleTimeout = maxWait;
   const bool received = road.readChannelData(channel, params, sp, log);
+  throttle.refund(int64_t(out.getSize()) - before - kCharged);
   sp.m_sshChannelEof = params.m_receivedEof;
   sp.m_sshChannelClosed = params.m_receivedClose;
   if (params.m_receivedEof) {

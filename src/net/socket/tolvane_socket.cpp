@@ -201,6 +201,10 @@ void TolvaneSocket::logSocketOptions(LogBase& log) const {
 void TolvaneSocket::setBandwidthThrottleDown(uint32_t bytesPerSecond) { m_flow->throttleDown.setLimit(bytesPerSecond); }
 void TolvaneSocket::setBandwidthThrottleUp(uint32_t bytesPerSecond) { m_flow->throttleUp.setLimit(bytesPerSecond); }
 
+BandwidthThrottle& TolvaneSocket::getThrottle(bool receive) {
+  return receive ? m_flow->throttleDown : m_flow->throttleUp;
+}
+
 void TolvaneSocket::beginTransferRateChunk(bool receive) {
   (receive ? m_flow->receiveRate : m_flow->sendRate).beginPerformanceChunk();
 }

@@ -104,6 +104,7 @@ class TolvaneSocket {
   void setSendBufferSize(uint32_t n, LogBase& log);
   void setBandwidthThrottleDown(uint32_t bytesPerSecond);
   void setBandwidthThrottleUp(uint32_t bytesPerSecond);
+  BandwidthThrottle& getThrottle(bool receive);  // for those whose bytes go another road
   void enableTransferRateMonitor(bool on) { m_options.monitorRates = on; }
   void beginTransferRateChunk(bool receive);
   void endTransferRateChunk(bool receive, ProgressMonitor* monitor);

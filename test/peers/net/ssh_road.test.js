@@ -136,3 +136,17 @@ test('SOCKS 4 and 5 by ssh -D', { skip: lacks('sshd') }, async (t) => {
     assert.strictEqual(must(socket, 'ReceiveString'), text);
   }
 });
+
+test('a limit holds for one connection, not for those beside it', { skip: lacks('sshd') }, async (t) => {
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 10e3 });
+  must(socket, 'SshOpenTunnel', '127.0.0.1', await sshd(t));
+  must(socket, 'SshAuthenticatePw', 'joe', 'Secret1');
+  const peer = await playServer(t, ...Array(2).fill([{ tls }, /end/, Infinity]));
+  const [slow, fast] = [1, 2].map(() => must(socket, 'SshOpenChannel', '127.0.0.1', peer.port, true, 5000));
+  slow.BandwidthThrottleUp = 100000;
+  const ended = [];
+  await Promise.all([slow, fast, fast, fast].map((one) => new Promise((resolve) => {
+    one.SendStringAsync(`${'x'.repeat(200000)}end`).Run((task) => resolve(ended.push(task.TaskSuccess && (one === slow ? 'slow' : 'fast'))));
+  })));
+  assert.deepStrictEqual(ended, ['fast', 'fast', 'fast', 'slow']);
+});
