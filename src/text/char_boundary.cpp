@@ -98,6 +98,14 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size) {
 bool isIso2022(uint32_t codePage) { return (codePage >= 50220 && codePage <= 50225) || codePage == 52936; }
 bool hasShifts(uint32_t codePage) { return isIso2022(codePage) || codePage == CodePage::utf7; }
 
+size_t sizeOfShift(uint32_t codePage, std::string_view text) {
+  if (!hasShifts(codePage) || text.empty()) return 0;
+  if (text[0] == '\x1B') return text.starts_with("\x1B$(") ? 4 : 3;
+  return text[0] == (codePage == CodePage::utf7 ? '+' : '\x0E');
+}
+
+size_t shiftedUnit(uint32_t codePage) { return codePage == CodePage::utf7 ? 8 : 2; }  // digits, for 3 units of UTF-16
+
 bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at) {
   switch (codePage) {
     case CodePage::utf16le:

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 namespace tolvane {
 
@@ -12,6 +13,11 @@ size_t sizeOfWholeCharacters(uint32_t codePage, const uint8_t* p, size_t size);
 // ISO-2022 and HZ up to the end, in UTF-7 up to the end of the line.
 bool isIso2022(uint32_t codePage);
 bool hasShifts(uint32_t codePage);
+
+// The shift with which the bytes begin; 0: with none. What follows it can be cut after each unit, and whoever reads on
+// there needs the shift in front again.
+size_t sizeOfShift(uint32_t codePage, std::string_view text);
+size_t shiftedUnit(uint32_t codePage);
 
 // Whether a character begins at this place of the text. In some charsets the second byte of one can look like a letter.
 bool beginsCharacter(uint32_t codePage, const uint8_t* p, size_t size, size_t at);

@@ -136,6 +136,8 @@ uint32_t ReceiveCall::getCodePage() const {
 // A character that has come in part waits for the rest of it.
 bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
   const uint32_t codePage = getCodePage();
+  const bool shifts = maxBytes != 0 && hasShifts(codePage);
+  if (shifts) maxBytes = std::max(maxBytes, 9u);  // room for a shift and a character
   // One receive adds to what was read ahead, if it need not wait.
   const bool hasMore = maxBytes != 0 && m_begun && connection && connection->pollDataAvailable(sp, log);
   sp.clearResults();
@@ -143,13 +145,22 @@ bool ReceiveCall::receiveText(uint32_t maxBytes, XString& out) {
     if (hasMore && readAhead && bytes.size() < maxBytes) return kGoesOn;
     const size_t n = maxBytes == 0 ? bytes.size() : std::min<size_t>(bytes.size(), maxBytes);
     const size_t whole = sizeOfWholeCharacters(codePage, reinterpret_cast<const uint8_t*>(bytes.data()), n);
-    return whole != 0 ? whole : n == maxBytes ? n : kGoesOn;
+    const size_t shift = shifts ? sizeOfShift(codePage, bytes) : 0;  // which is no character
+    if (whole > shift || n != maxBytes) return whole > shift ? whole : kGoesOn;
+    return shift == 0 ? n : n - (n - shift) % shiftedUnit(codePage);
   };
   DataBuffer bytes;
   const bool received =
       maxBytes == 0
           ? receiveUpTo(bytes, {"ReceiveString0", "ReceiveString0", "ReceiveString1", "ReceiveString1"}, findEnd)
           : receiveUpTo(bytes, {"ReceiveMaxN0", "ReceiveMaxN1", "ReceiveMaxN2", "ReceiveMaxN2"}, findEnd);
+  // A shift that goes on behind the cut is needed there, too.
+  if (received && shifts && sizeOfWholeCharacters(codePage, bytes.getData(), bytes.getSize()) == 0) {
+    DataBuffer rest;
+    connection->takeReadAhead(rest);
+    connection->pushBackReadAhead(bytes.getData(), uint32_t(sizeOfShift(codePage, bytes.view())));
+    giveBack(rest);
+  }
   // What is left when the peer has gone is all that there will ever be.
   if (!received && sp.m_connectionClosed && connection) connection->takeReadAhead(bytes);
   return (received || !bytes.isEmpty()) && setText(bytes, out);

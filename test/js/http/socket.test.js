@@ -112,6 +112,18 @@ test('characters that were cut come whole', async (t) => {
     for (received = ''; received.length < whole.length;) received += must(other, 'ReceiveString');
     assert.strictEqual(received, whole);
   }
+
+  // Here the bytes mean nothing without the shift before them.
+  const shifted = 'abc 日本語のテキスト def';
+  for (const charset of ['iso-2022-jp', 'utf-7']) {
+    for (const most of [1, 13, 20]) {
+      const { socket: other } = await connected(t, run('iconv', ['-f', 'UTF-8', '-t', charset], { input: shifted }));
+      other.StringCharset = charset;
+      received = '';
+      for (let part; (part = other.ReceiveStringMaxN(most)) !== null;) received += part;
+      assert.strictEqual(received, shifted, `${charset} in parts of ${most}`);
+    }
+  }
 });
 
 test('everything that can be sent', async (t) => {
