@@ -71,6 +71,8 @@ TEST_F(Names, AreCleanedAndTriedWithWww) {
   EXPECT_EQ(timesAsked(), 5u);
   EXPECT_EQ(find("LOCALHOST"), "127.0.0.1");
   EXPECT_EQ(timesAsked(), 5u);
+  knows("fe80::1%eth0", "fe80::1");  // only the system knows the interface
+  EXPECT_EQ(find("fe80::1%eth0"), "fe80::1");
 }
 
 TEST_F(Names, NobodyWaitsForASlowResolver) {

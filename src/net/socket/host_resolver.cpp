@@ -17,7 +17,7 @@ static bool cleanHost(std::string_view host, StringBuffer& out, LogBase& log) {
   out.replaceFirstOccurrence("http://", "");
   out.replaceFirstOccurrence("https://", "");
   out.truncateAtFirstChar('/');
-  out.truncateAtFirstChar(':');
+  if (std::ranges::count(out.view(), ':') == 1) out.truncateAtFirstChar(':');  // else it is fe80::1%eth0
   out.trimWhitespace();
   out.setString(sentHostName(out.view()));
   if (!out.isEmpty()) return true;
