@@ -79,8 +79,10 @@ void _clsTcp::copyRoadFrom(_clsTcp& other) {
     ssh = other.m_sshWay;
   }
   const CritSecExitor lock(this);
-  if (socks.m_socksVersion != 0) copySocksSettingsFrom(socks);
-  if (proxy.hasHttpProxy()) copyProxySettingsFrom(proxy);
+  if (socks.m_socksVersion != 0 || proxy.hasHttpProxy()) {
+    copySocksSettingsFrom(socks);
+    copyProxySettingsFrom(proxy);
+  }
   if (ssh.isSet()) m_sshWay = ssh;
 }
 
