@@ -101,6 +101,9 @@ const steps = {
       return { text: `m.AppendPart(text(${literal(text)}, ${literal(charset)}))`, then: (view) => append(view, { type: 'text/plain', text: plain(text) }) };
     },
   },
+  'add a text in its bytes': {
+    make: () => ({ text: "m.AppendPart(latin('Grüße'))", then: (view) => append(view, { type: 'text/plain', text: 'Grüße' }) }),
+  },
   'add a file': {
     weight: 2,
     make: (random) => {
@@ -197,6 +200,11 @@ module.exports = {
         const mime = new tolvane.Mime();
         mime.Charset = charset;
         mime.SetBodyFromPlainText(text);
+        return mime;
+      },
+      latin(text) {
+        const mime = Object.assign(new tolvane.Mime(), { ContentType: 'text/plain', Charset: 'iso-8859-1' });
+        mime.SetBodyFromBinary(Buffer.from(text, 'latin1'));
         return mime;
       },
       around(mime) {
