@@ -98,6 +98,8 @@ TEST_F(MhtUnpack, TheBaseOfThePage) {
       {"<base target=x><base href=\"http://a.test/i/\"><img src=\"a.gif\"><a href='q?a=1&amp;b'><a href=\"#x\">",
        "<base target=x><base href=\"\"><img src=\"a.gif\"><a href='http://a.test/i/q?a=1&amp;b'><a href=\"#x\">"},
       {"<base href=\"/i/\"><p style=\"background:url(a.gif)\">", "<base href=\"\"><p style=\"background:url(a.gif)\">"},
+      {"<base href=\"/i/\"><script>location.href = next;</script>",
+       "<base href=\"\"><script>location.href = next;</script>"},
       {"<img src=\"../i/a.gif\"><a href=\"q\">", "<img src=\"a.gif\"><a href=\"q\">"},
       {"<script>x = \"<img src=/i/a.gif>\"</script>", "<script>x = \"<img src=a.gif>\"</script>"},
   };

@@ -320,15 +320,16 @@ class MhtmlUnpack::Unpacking {
     MhtSource source;
   };
 
-  // What has to stand in place of an address.
-  std::optional<std::string> newReference(std::string_view address, const Base& base, std::string Names::*name) const {
+  // What has to stand in place of an address. In a script it may be none, and names a file at most.
+  std::optional<std::string> newReference(std::string_view address, const Base& base, bool isInScript,
+                                          std::string Names::*name) const {
     const bool isBase = address.data() <= base.href.data() && base.href.data() < address.data() + address.size();
     if (isBase) return "";  // the files lie beside the page now
     if (const Names* const found = find(address)) return found->*name;
     const std::string url = base.source.resolve(address);
     if (url == address) return {};
     if (const Names* const found = find(url)) return found->*name;
-    return base.href.empty() ? std::nullopt : std::optional(url);
+    return base.href.empty() || isInScript ? std::nullopt : std::optional(url);
   }
 
   // What is longer stays as it is.
@@ -347,11 +348,14 @@ class MhtmlUnpack::Unpacking {
       out.append(html.substr(copied, from - copied)).append(text);
       copied = to;
     };
-    for (size_t at = 0; (at = html.find_first_of("=:(", at)) != html.npos; ++at) {
-      if (html[at] == '=') {
+    bool isInTag = false;
+    for (size_t at = 0; (at = html.find_first_of("<>=:(", at)) != html.npos; ++at) {
+      if (html[at] == '<' || html[at] == '>') {
+        isInTag = html[at] == '<' && at + 1 < html.size() && isAsciiAlpha(html[at + 1]);
+      } else if (html[at] == '=') {
         size_t from = 0, to = 0;
         if (!findAttribute(html, at, from, to)) continue;
-        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, name);
+        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, !isInTag, name);
         if (!reference) continue;
         // With the blanks that some pages have around the sign. New quotes could end the text of a script.
         const bool isQuoted = html[from - 1] == '"' || html[from - 1] == '\'';
@@ -361,7 +365,7 @@ class MhtmlUnpack::Unpacking {
       } else if (html[at] == '(') {
         size_t from = 0, to = 0;
         if (!findStyleUrl(html, at, from, to)) continue;
-        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, name);
+        const std::optional<std::string> reference = newReference(html.substr(from, to - from), base, false, name);
         if (!reference) continue;
         replace(from, to, *reference);
         at = to - 1;
