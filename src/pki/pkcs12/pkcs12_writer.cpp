@@ -1,5 +1,7 @@
 // Writes a PFX file in the form that old and new systems all read: certificates in the clear, keys under triple DES, a
 // MAC with SHA-1.
+#include <vector>
+
 #include "core/log/refuse.h"
 #include "crypto/random/random.h"
 #include "crypto/secret.h"
@@ -67,8 +69,9 @@ bool appendSecretBag(const Pkcs12SecretKey& key, const XString& password, std::s
   return true;
 }
 
-// The file has the last certificate first. Programs take the one with the ID of their key, or the first that fits it:
-// so one that was renewed comes at the end, without the ID.
+// The file has the last certificate first, but those with keys stay in their order: a store belongs to the first of them.
+// Programs take the one with the ID of their key, or the first that fits it: so one that was renewed comes at the end,
+// without the ID.
 bool appendCertContents(const Pkcs12& pfx, DataBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "writeCertSafeContents");
   TextMap<std::string_view> localKeyIds;
@@ -76,12 +79,17 @@ bool appendCertContents(const Pkcs12& pfx, DataBuffer& out, LogBase& log) {
     const UnshroudedKey2& key = *pfx.getPrivateKey(i);
     localKeyIds.emplace(keyIdentity(key.key), key.bagAttrs.localKeyId.view());
   }
+  std::vector<Certificate*> withKeys;
+  for (int i = pfx.numCerts(); i-- > 0;)
+    if (pfx.getCert(i)->hasPrivateKey()) withKeys.push_back(pfx.getCert(i));
   std::string bags, outdatedBags;
   for (int i = pfx.numCerts(); i-- > 0;) {
-    Certificate& cert = *pfx.getCert(i);
-    const bool isOutdated = cert.hasPrivateKey() && pfx.certsWithKeyOf(cert).front().get() != &cert;
+    const bool hasKey = pfx.getCert(i)->hasPrivateKey();
+    Certificate& cert = hasKey ? *withKeys.back() : *pfx.getCert(i);
+    if (hasKey) withKeys.pop_back();
+    const bool isOutdated = hasKey && pfx.certsWithKeyOf(cert).front().get() != &cert;
     std::string_view localKeyId;
-    if (cert.hasPrivateKey() && !isOutdated) localKeyId = localKeyIds[cert.x509().getKeyIdentity()];
+    if (hasKey && !isOutdated) localKeyId = localKeyIds[cert.x509().getKeyIdentity()];
     if (!appendCertBag(cert, localKeyId, isOutdated ? outdatedBags : bags, log))
       return refuse("Failed to create cert SafeBag", log);
   }

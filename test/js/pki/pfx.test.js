@@ -2,7 +2,7 @@
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, scratch, must } = require('../../support');
+const { tolvane, scratch, must, dataFile } = require('../../support');
 const { certOf, pemOf, serverWithKey, subjectsOf } = require('./certs');
 
 const dir = scratch();
@@ -57,6 +57,24 @@ test('a key is added once, and only the PFX gives it to its certificate', () => 
   const again = new tolvane.Pfx();
   must(again, 'LoadPfxEncoded', must(pfx, 'ToEncodedString', 'x', 'hex'), 'hex', 'x');
   assert.deepStrictEqual(subjectsOf(again), subjectsOf(pfx).reverse());
+});
+
+test('a store with several keys belongs to the same person after each save', () => {
+  let pfx = new tolvane.Pfx();
+  for (const name of ['rsa', 'ec']) {
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadFromFile', dataFile(`pki/signers/${name}.pem`));
+    must(cert, 'SetPrivateKeyPem', fs.readFileSync(dataFile(`pki/signers/${name}.key`), 'utf8'));
+    must(pfx, 'AddCert', cert, false);
+  }
+  const [owner] = subjectsOf(pfx);
+  for (let i = 0; i < 2; i++) {
+    const cert = new tolvane.Cert();
+    must(cert, 'LoadPfxData', must(pfx, 'ToBinary', 'x'), 'x');
+    assert.strictEqual(cert.SubjectDN, owner);
+    pfx = load(pfx.ToBinary('x'), 'x');
+    assert.strictEqual(pfx.GetPrivateKey(0).GetJwk(), pfx.GetCert(0).ExportPrivateKey().GetJwk());
+  }
 });
 
 test('a key is not taken together with the certificate of another one', () => {
