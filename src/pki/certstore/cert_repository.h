@@ -6,6 +6,7 @@
 
 #include "core/lists/text_map.h"
 #include "pki/x509/certificate.h"
+#include "pki/x509/x509_names.h"
 
 namespace tolvane {
 
@@ -42,7 +43,7 @@ class CertRepository {
   TextMap<Certificate*, std::string_view> m_byDer;
   TextMap<Certificate*, std::string_view> m_keyOwners;  // by public key: the first one that came with the private key
   TextMap<Certificate*> m_bySerialAndIssuer, m_byKeyId, m_byEmail;
-  TextMap<Namesakes> m_bySubject;
+  NameMap<Namesakes> m_bySubject;
 };
 
 }  // namespace tolvane

@@ -4,9 +4,9 @@
 #include <functional>
 #include <mutex>
 
-#include "core/lists/text_map.h"
 #include "core/log/log_base.h"
 #include "pki/certstore/cert_store.h"
+#include "pki/x509/x509_names.h"
 
 namespace tolvane {
 
@@ -14,7 +14,7 @@ namespace {
 
 struct RootList {
   std::mutex lock;
-  TextMap<std::vector<Ref<TolvaneX509>>> bySubject;
+  NameMap<std::vector<Ref<TolvaneX509>>> bySubject;
   bool emptyActivated = false;
 };
 
@@ -106,7 +106,7 @@ Ref<TolvaneX509> findIssuerInRootStores(const TolvaneX509& cert) {
   return findInStores(
       {StoreName::Root},
       [&](const TolvaneX509& root) {
-        if (root.subjectValues() != cert.issuerValues() || !cert.isIssuedBy(root)) return StoreMatch::No;
+        if (!cert.isIssuedBy(root)) return StoreMatch::No;
         return cert.isSignedBy(root, quiet) ? matchIfValid(root) : StoreMatch::Fallback;
       },
       quiet);

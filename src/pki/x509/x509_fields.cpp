@@ -231,7 +231,7 @@ bool TolvaneX509::getOcspUrl(XString& out, LogBase& log) const {
 }
 
 bool TolvaneX509::isSelfSigned() const {
-  if (m_issuerValues != m_subjectValues || !isSameName(m_issuer, m_subject)) return false;
+  if (!isSameName(m_issuer, m_subject)) return false;
   if (m_authorityKeyId.empty() || m_subjectKeyId.empty() || m_authorityKeyId == m_subjectKeyId) return true;
   // An authority signs the certificate of its new key with the old one, and all names in it are its own.
   LogNull quiet;
@@ -241,9 +241,7 @@ bool TolvaneX509::isSelfSigned() const {
 // The identifier follows from the key alone, which its owner may use under several names.
 bool TolvaneX509::isIssuedBy(const TolvaneX509& candidate) const {
   const bool hasKeyIds = !m_authorityKeyId.empty() && !candidate.m_subjectKeyId.empty();
-  if (hasKeyIds ? m_authorityKeyId != candidate.m_subjectKeyId : m_issuerValues != candidate.m_subjectValues)
-    return false;
-  return isSameName(m_issuer, candidate.m_subject);
+  return (!hasKeyIds || m_authorityKeyId == candidate.m_subjectKeyId) && isSameName(m_issuer, candidate.m_subject);
 }
 
 }  // namespace tolvane

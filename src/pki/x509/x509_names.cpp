@@ -114,8 +114,7 @@ bool forEachAttributeOf(const DerItem& set, Visit visit) {
   return attributes.atEnd();
 }
 
-std::string comparableValue(const DerItem& value) {
-  const std::string text = asnStringAsUtf8(value);
+std::string folded(std::string_view text) {
   std::string folded;
   for (const char c : trimmedView(text)) {
     if (!isTextSpace(c)) {
@@ -231,7 +230,7 @@ std::optional<std::string> comparableName(std::string_view name) {
   while (sets.read(AsnTag::Set, set)) {
     std::vector<std::string> attributes;
     const auto add = [&](std::string_view oid, const DerItem& value) {
-      attributes.push_back(der::sequence({der::oid(oid), der::octets(comparableValue(value))}));
+      attributes.push_back(der::sequence({der::oid(oid), der::octets(folded(asnStringAsUtf8(value)))}));
     };
     if (!forEachAttributeOf(set, add)) return {};
     std::ranges::sort(attributes);
@@ -247,6 +246,8 @@ bool isSameName(std::string_view a, std::string_view b) {
   const std::optional<std::string> comparable = comparableName(a);
   return comparable && comparable == comparableName(b);
 }
+
+bool NameOrder::operator()(std::string_view a, std::string_view b) const { return folded(a) < folded(b); }
 
 bool attributeTypeOf(std::string_view name, DataBuffer& out) {
   out.clear();

@@ -5,6 +5,7 @@
 // its key proves anything.
 #pragma once
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -50,6 +51,14 @@ void forEachNameAttribute(std::string_view name,
 // name below it begin with them. Nothing for a name that cannot be read.
 std::optional<std::string> comparableName(std::string_view name);
 bool isSameName(std::string_view a, std::string_view b);
+
+// Finds things by the text of a name, in whatever spelling.
+struct NameOrder {
+  using is_transparent = void;
+  bool operator()(std::string_view a, std::string_view b) const;
+};
+template <class T>
+using NameMap = std::map<std::string, T, NameOrder>;
 
 // The octets of the type that a text form names, such as "CN", "OID.2.5.4.97" or "2.5.4.97", replace `out`. Case does
 // not count. False for an unknown name.

@@ -106,3 +106,14 @@ test('a root cannot shed its constraints', () => {
   const confined = trust(issue('/CN=Root', rootKey, null, isCa, 'nameConstraints=permitted;DNS:a.example'));
   assert.deepStrictEqual(['DNS:a.example', 'DNS:b.example'].map((name) => ours(leafOf(confined, name), root)), [true, false]);
 });
+
+test('capitals and blanks do not tell names apart', () => {
+  const top = trust(issue('/O=My Org/CN=My Root', rootKey, null, isCa));
+  const otherwise = (subject, key, extension) => issue(subject, key, issue('/O=my  org/CN=MY ROOT', rootKey, null, isCa), extension);
+  const leaf = otherwise('/CN=Leaf', leafKey, 'authorityKeyIdentifier=none');
+  assert.deepStrictEqual([ours(leaf, top), theirs(leaf, top, top)], [true, true]);
+  const cert = new tolvane.Cert();
+  for (const { der } of [top, leaf]) must(cert, 'SetFromEncoded', der.toString('base64'));
+  assert.deepStrictEqual([cert.VerifySignature(), cert.GetCertChain().NumCerts], [true, 2]);
+  trust(root);
+});
