@@ -4784,6 +4784,8 @@ export class JsonObject extends LoggingObject {
  * key.
  * - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
  * - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
+ * - Headers and keys stay for the next token, which the same recipients can read. For others take a new object.
+ * - That a token opens doesn't tell who has made it: anybody can encrypt for a public key.
  */
 export class Jwe extends LoggingObject {
   /** The number of recipients. */
@@ -4830,7 +4832,11 @@ export class Jwe extends LoggingObject {
   SetWrappingKey(index: number, key: string, encoding: string): boolean;
 }
 
-/** Signed JSON tokens, with one signature or several. To check what you have made, load it first. */
+/**
+ * Signed JSON tokens, with one signature or several. To check what you have made, load it first.
+ * - Headers and keys stay for the next token. If others sign it, take a new object.
+ * - The first key that you set for a signature after a check replaces all that checked it before, also a secret.
+ */
 export class Jws extends LoggingObject {
   /** The number of signatures. */
   readonly NumSignatures: number;
@@ -9793,6 +9799,7 @@ export class XmlCertVault extends LoggingObject {
 /**
  * Checks the signatures of an XML text. Name the key that you expect with `SetPublicKey`: the one in the signature
  * proves only that the text is whole.
+ * - The first key that you set for a signature after a check replaces all that checked it before, also a secret.
  */
 export class XmlDSig extends LoggingObject {
   /** Folders, with ";" between, where signed files are sought. */
@@ -9854,7 +9861,10 @@ export class XmlDSig extends LoggingObject {
   VerifySignature(verifyReferenceDigests: boolean): boolean;
 }
 
-/** Signs XML: say what is signed and where the signature goes, give a key, then `CreateXmlDSig`. */
+/**
+ * Signs XML: say what is signed and where the signature goes, give a key, then `CreateXmlDSig`.
+ * - References and objects stay for the next document. If other things are signed there, take a new `XmlDSigGen`.
+ */
 export class XmlDSigGen extends LoggingObject {
   /**
    * Words that change details: `IndentedSignature`, `CompactSignedXml`, `NoXmlShorthand`, `EmptyTypeAttrs`,

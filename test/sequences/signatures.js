@@ -85,11 +85,10 @@ module.exports = {
         const key = view.key === 'secret' ? ['--hmackey', `${folder}/secret`] : ['--pubkey-pem', `${folder}/${view.key}.pub`];
         const peer = spawnSync('xmlsec1', ['--verify', ...key, '--id-attr:Id', 'Body', '--id-attr:Id', 'urn:d:Body', file]);
         const accepts = (name) => {
-          const verifier = name === 'secret' ? new tolvane.XmlDSig() : v;
-          verifier.LoadSignature(signed);
-          if (name === 'secret') verifier.SetHmacKey('secret', 'utf-8');
-          else verifier.SetPublicKey(certs[name].ExportPublicKey());
-          return verifier.VerifySignature(true);
+          v.LoadSignature(signed);
+          if (name === 'secret') v.SetHmacKey('secret', 'utf-8');
+          else v.SetPublicKey(certs[name].ExportPublicKey());
+          return v.VerifySignature(true);
         };
         return { peer: peer.status === 0, accepted: [...Object.keys(people), 'secret'].filter(accepts).join() };
       },

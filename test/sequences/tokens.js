@@ -92,6 +92,11 @@ const steps = {
       return { text: `((o, token) => [o.LoadJwe(token), ${recipients[view.alg].open}, o.Decrypt(0, 'utf-8')].at(-1))(new N.Jwe(), e.Encrypt(${literal(text)}, 'utf-8'))`, encrypted: text };
     },
   },
+  // One reader for tokens of all kinds: only a signer's own key may pass.
+  'whose token': {
+    weight: 2,
+    make: (random) => ({ text: `whose(${literal(random.pick(['HS256', 'RS256', 'ES256']))})`, whose: true }),
+  },
   // Another object's token: reading it must not change what a third one makes.
   'check a token': { when: (view) => view.signers.length && view.payload !== undefined, make: () => ({ text: '((c) => [c.LoadJws(s.CreateJws()), c.GetPayload("utf-8")])(new N.Jws())' }) },
 };
@@ -121,6 +126,15 @@ module.exports = {
       bd: (bytes) => { const data = new tolvane.BinData(); data.AppendBinary(bytes); return data; },
       key: (alg) => { const key = new tolvane.PrivateKey(); key.LoadPem(pem(pairs[alg].privateKey)); return key; },
     };
+    const { json, key } = names, reader = new tolvane.Jws();
+    const isOf = (alg) => (alg === 'HS256' ? reader.SetMacKey(0, '00', 'hex') : reader.SetPublicKey(0, key(alg).GetPublicKey())) && reader.Validate(0) === 1;
+    names.whose = (alg) => {
+      const jws = new tolvane.Jws();
+      jws.SetProtectedHeader(0, json({ alg }));
+      if (alg === 'HS256') jws.SetMacKey(0, '00', 'hex'); else jws.SetPrivateKey(0, key(alg));
+      reader.LoadJws(jws.CreateJws());
+      return ['HS256', 'RS256', 'ES256'].filter(isOf).join() === alg;
+    };
     names.tokens = ['', 'aad'].map((aad) => {
       const jwe = Object.assign(new tolvane.Jwe(), { PreferCompact: !aad });
       jwe.SetProtectedHeader(names.json({ alg: 'A128KW', enc: 'A128GCM' }));
@@ -132,6 +146,7 @@ module.exports = {
   },
   async judge({ steps, results, view }) {
     const last = steps.at(-1);
+    if (last.whose) return results.at(-1) ? [] : ['the key of somebody else'];
     if (last.encrypted !== undefined) return results.at(-1) === last.encrypted ? [] : ['what was encrypted'];
     return last.name === 'sign' ? faultsOf(results.at(-1), view) : [];
   },

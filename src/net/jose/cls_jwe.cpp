@@ -92,17 +92,13 @@ bool ClsJwe::SetWrappingKey(int32_t index, const XString& key, const XString& en
 bool ClsJwe::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetPrivateKey");
   if (!m_privateKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
-  auto copy = std::make_unique<_qxPublicKey>();
-  if (!key->copyKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone private key", frame.log));
-  return frame.done(m_privateKeys.set(index, std::move(copy)));
+  return frame.done(keepKey(m_privateKeys, index, *key, &ClsPrivateKey::copyKeyTo, frame.log));
 }
 
 bool ClsJwe::SetPublicKey(int32_t index, ClsPublicKey* key) {
   MethodFrame frame(*this, "SetPublicKey");
   if (!m_publicKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
-  auto copy = std::make_unique<_qxPublicKey>();
-  if (!key->copyPublicKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone public key", frame.log));
-  return frame.done(m_publicKeys.set(index, std::move(copy)));
+  return frame.done(keepKey(m_publicKeys, index, *key, &ClsPublicKey::copyPublicKeyTo, frame.log));
 }
 
 // The value in the first header that has it.

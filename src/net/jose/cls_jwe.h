@@ -22,6 +22,8 @@ class ClsStringBuilder;
 /// Encrypted JSON tokens, for one recipient or several. The headers say how: `enc` for the content, `alg` for its key.
 /// - Recipients have an RSA key, a secret key or a password. There is no `ECDH-ES`.
 /// - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
+/// - Headers and keys stay for the next token, which the same recipients can read. For others take a new object.
+/// - That a token opens doesn't tell who has made it: anybody can encrypt for a public key.
 class ClsJwe : public ClsBase {
  public:
   static ClsJwe* createNew();  // null when memory runs out

@@ -61,6 +61,7 @@ ClsJsonObject* ClsJws::GetUnprotectedHeader(int32_t index) {
 bool ClsJws::SetMacKey(int32_t index, const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetMacKey");
   if (!m_macKeys.vacate(index, frame.log)) return frame.done(false);
+  m_expectedKeys.name(index, ExpectedKeys::kSecret);
   auto bytes = std::make_unique<SecretBytes>();
   return frame.done(decodeKey(key, encoding, *bytes, frame.log) && m_macKeys.set(index, std::move(bytes)));
 }
@@ -68,6 +69,7 @@ bool ClsJws::SetMacKey(int32_t index, const XString& key, const XString& encodin
 bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
   MethodFrame frame(*this, "SetMacKeyBd");
   if (!m_macKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
+  m_expectedKeys.name(index, ExpectedKeys::kSecret);
   auto bytes = std::make_unique<SecretBytes>();
   return frame.done(key->GetBinary(*bytes) && (!bytes->isEmpty() || refuse("The key is empty.", frame.log)) &&
                     m_macKeys.set(index, std::move(bytes)));
@@ -76,17 +78,14 @@ bool ClsJws::SetMacKeyBd(int32_t index, ClsBinData* key) {
 bool ClsJws::SetPrivateKey(int32_t index, ClsPrivateKey* key) {
   MethodFrame frame(*this, "SetPrivateKey");
   if (!m_privateKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
-  auto copy = std::make_unique<_qxPublicKey>();
-  if (!key->copyKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone private key", frame.log));
-  return frame.done(m_privateKeys.set(index, std::move(copy)));
+  return frame.done(keepKey(m_privateKeys, index, *key, &ClsPrivateKey::copyKeyTo, frame.log));
 }
 
 bool ClsJws::SetPublicKey(int32_t index, ClsPublicKey* key) {
   MethodFrame frame(*this, "SetPublicKey");
   if (!m_publicKeys.vacate(index, frame.log) || !checkObjectArg(key, frame.log)) return frame.done(false);
-  auto copy = std::make_unique<_qxPublicKey>();
-  if (!key->copyPublicKeyTo(*copy, frame.log)) return frame.done(refuse("Failed to clone public key", frame.log));
-  return frame.done(m_publicKeys.set(index, std::move(copy)));
+  m_expectedKeys.name(index, ExpectedKeys::kPublic);
+  return frame.done(keepKey(m_publicKeys, index, *key, &ClsPublicKey::copyPublicKeyTo, frame.log));
 }
 
 bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
@@ -334,6 +333,7 @@ int32_t ClsJws::Validate(int32_t index) {
   frame.quiet();
   if (!Headers::checkIndex(index, frame.log)) return -1;
   frame.log.LogDataLong("index", index);
+  m_expectedKeys.beginCheck(index);
   const auto verdict = int32_t(validate(index, frame.log));
   frame.log.LogDataLong("retval", verdict);
   return verdict;
@@ -358,6 +358,8 @@ JoseVerdict ClsJws::validate(int32_t index, LogBase& log) {
   const _qxPublicKey* const publicKey = m_publicKeys.at(index);
   if (isMac && !macKey) return fail("No MAC key was set for the given index.");
   if (!isMac && !publicKey) return fail("No public key was set for the given index.");
+  if (!m_expectedKeys.allow(index, isMac ? ExpectedKeys::kSecret : ExpectedKeys::kPublic))
+    return fail("The alg is for another kind of key than the one that was set last.");
   if (size_t(index) >= m_loaded.size()) return fail("The loaded JWS did not contain a signature for the given index");
   const LoadedTexts& loaded = m_loaded[size_t(index)];
   const JoseSigned text{loaded.header, m_loadedPayload.view()};

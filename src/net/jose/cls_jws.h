@@ -7,6 +7,7 @@
 #include <string>
 
 #include "core/call/cls_base.h"
+#include "crypto/keys/expected_keys.h"
 #include "net/jose/jose.h"
 #include "net/jose/slots.h"
 
@@ -19,6 +20,8 @@ class ClsStringBuilder;
 class JoseMembers;
 
 /// Signed JSON tokens, with one signature or several. To check what you have made, load it first.
+/// - Headers and keys stay for the next token. If others sign it, take a new object.
+/// - The first key that you set for a signature after a check replaces all that checked it before, also a secret.
 class ClsJws : public ClsBase {
  public:
   static ClsJws* createNew();  // null when memory runs out
@@ -113,6 +116,7 @@ class ClsJws : public ClsBase {
   } m_isOfToken;  // the last one that was read: a new first header drops them
   JoseSecrets m_macKeys;
   JoseKeys m_privateKeys, m_publicKeys;
+  ExpectedKeys m_expectedKeys;  // a secret stays for signing
 
   StringBuffer m_loadedPayload;
   std::vector<LoadedTexts> m_loaded;

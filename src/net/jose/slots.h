@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "core/object/ref.h"
 #include "crypto/keys/public_key.h"
 #include "crypto/secret.h"
@@ -46,5 +46,14 @@ class JoseSlots {
 
 using JoseSecrets = JoseSlots<std::unique_ptr<SecretBytes>>;
 using JoseKeys = JoseSlots<std::unique_ptr<_qxPublicKey>>;
+
+// Keeps a copy of the key in a PrivateKey or PublicKey.
+template <class Object>
+bool keepKey(JoseKeys& keys, int32_t index, Object& object, bool (Object::*copyTo)(_qxPublicKey&, LogBase&),
+             LogBase& log) {
+  auto copy = std::make_unique<_qxPublicKey>();
+  if (!(object.*copyTo)(*copy, log) || copy->isEmpty()) return refuse("The object holds no key.", log);
+  return keys.set(index, std::move(copy));
+}
 
 }  // namespace tolvane

@@ -183,12 +183,14 @@ bool ClsXmlDSig::SetPublicKey(ClsPublicKey* key) {
     frame.log.LogDataLong("m_selector", m_selector);
     return refuse("Selector index is not sane.", frame.log);
   }
+  m_expectedKeys.name(m_selector, ExpectedKeys::kPublic);
   return frame.done(key->copyPublicKeyTo(m_suppliedKeys[m_selector], frame.log));
 }
 
 bool ClsXmlDSig::SetHmacKey(const XString& key, const XString& encoding) {
   MethodFrame frame(*this, "SetHmacKey");
   m_expectsHmac = !key.isEmpty();
+  if (m_expectsHmac) m_expectedKeys.name(m_selector, ExpectedKeys::kSecret);
   return frame.done(decodeHmacKey(key, encoding, m_hmacKey, frame.log));
 }
 

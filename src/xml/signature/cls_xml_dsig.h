@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "crypto/keys/cls_public_key.h"
+#include "crypto/keys/expected_keys.h"
 #include "crypto/secret.h"
 #include "pki/certstore/system_certs.h"
 #include "xml/signature/signed_document.h"
@@ -22,6 +23,7 @@ class SigKeyInfo;
 
 /// Checks the signatures of an XML text. Name the key that you expect with `SetPublicKey`: the one in the signature
 /// proves only that the text is whole.
+/// - The first key that you set for a signature after a check replaces all that checked it before, also a secret.
 class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
  public:
   static ClsXmlDSig* createNew();  // null when memory runs out
@@ -115,7 +117,8 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   std::map<int32_t, _qxPublicKey> m_suppliedKeys;                      // by selector
   std::map<std::pair<int32_t, int32_t>, ExternalData> m_externalData;  // by selector and reference
   SecretBytes m_hmacKey;
-  bool m_expectsHmac = false;  // also after a key that could not be decoded
+  bool m_expectsHmac = false;    // also after a key that could not be decoded
+  ExpectedKeys m_expectedKeys;  // by selector
   std::atomic<bool> m_ignoreExternalRefs{false};
   std::atomic<RefOutcome> m_refOutcome{RefOutcome::kOk};
   std::atomic<int64_t> m_heapBytes{0};

@@ -10,6 +10,7 @@ namespace tolvane {
 class ClsStringBuilder;
 
 /// Signs XML: say what is signed and where the signature goes, give a key, then `CreateXmlDSig`.
+/// - References and objects stay for the next document. If other things are signed there, take a new `XmlDSigGen`.
 class ClsXmlDSigGen : public ClsBase {
  public:
   static ClsXmlDSigGen* createNew();  // null when memory runs out

@@ -210,12 +210,16 @@ bool ClsXmlDSig::verifyValue(const Signature& signature, LogBase& log) {
   log.LogData("SignatureMethod", info.signatureUri->c_str());
   const std::optional<SignatureMethod> method = SignatureMethod::ofUri(*info.signatureUri, log);
   if (!method) return false;
-  if (method->scheme == SignatureMethod::kHmac)
+  if (method->scheme == SignatureMethod::kHmac) {
+    if (!m_expectedKeys.allow(m_selector, ExpectedKeys::kSecret))
+      return refuse("A public key is set, but the signature is an HMAC.", log);
     return verifyWithHmac(signature.canonicalSignedInfo, method->hashId, m_hmacKey, value.view(), log);
+  }
 
   const auto supplied = m_suppliedKeys.find(m_selector);
   const bool isSupplied = supplied != m_suppliedKeys.end();
-  if (!isSupplied && m_expectsHmac) return refuse("An HMAC key is set, but the signature is no HMAC.", log);
+  if ((!isSupplied && m_expectsHmac) || !m_expectedKeys.allow(m_selector, ExpectedKeys::kPublic))
+    return refuse("An HMAC key is set, but the signature is no HMAC.", log);
   _qxPublicKey key;
   if (!(isSupplied ? key.copyFromPubKey(supplied->second, log) : readKeyInfo(log).getKey(key, log)))
     return refuse("No public key available to verify signature.", log);
@@ -227,6 +231,7 @@ bool ClsXmlDSig::VerifySignature(bool verifyReferenceDigests) {
   LogBase& log = frame.log;
   log.LogDataLong("verifyReferenceDigests", verifyReferenceDigests);
   log.LogDataLong("selector", m_selector);
+  m_expectedKeys.beginCheck(m_selector);
   const Signature* const signature = selected(log);
   if (!signature) return refuse("There are no signatures.", log);
   log.LogData("SignatureId", signature->id.c_str());

@@ -73,6 +73,21 @@ test('tokens that a check refuses', () => {
   }
 });
 
+test('the key of the last partner does not open a token of the next one', () => {
+  const setters = { HS256: (jws) => jws.SetMacKey(0, 'secret', 'utf-8'), RS256: (jws) => jws.SetPublicKey(0, publicKey(rsaPem)) };
+  const tokens = { HS256: token({ alg: 'HS256' }, hs256), RS256: token({ alg: 'RS256' }, rs256) };
+  const jws = new Jws();
+  const check = (alg) => must(jws, 'LoadJws', tokens[alg]) && jws.Validate(0);
+  for (const set of Object.values(setters)) assert.ok(set(jws));
+  assert.deepStrictEqual([check('HS256'), check('RS256')], [1, 1], 'two keys that were set for the same check');
+  for (const [alg, other] of [['HS256', 'RS256'], ['RS256', 'HS256']]) {
+    assert.ok(setters[alg](jws));
+    assert.deepStrictEqual([check(alg), check(other)], [1, -1], alg);
+  }
+  assert.strictEqual(jws.SetPublicKey(0, new PublicKey()), false);
+  assert.strictEqual(check('RS256'), -1);
+});
+
 test('the text of a public key is no password', () => {
   const certificate = '-----BEGIN CERTIFICATE-----\nMIIB\n-----END CERTIFICATE-----\n';
   for (const key of [rsaPem, ecPem, '\n' + rsaPem, certificate]) {

@@ -169,6 +169,18 @@ test('signatures are selected by depth, then in order; keys belong to the select
   assert.deepStrictEqual([dsig.NumSignatures, dsig.VerifySignature(true), dsig.GetKeyInfo(), dsig.GetPublicKey()], [0, false, null, null]);
 });
 
+test('the key of the last partner does not verify a document of the next one', () => {
+  const keys = { hmac: (dsig) => must(dsig, 'SetHmacKey', HMAC_KEY, 'utf-8'), rsa: (dsig) => must(dsig, 'SetPublicKey', certOf('rsa').ExportPublicKey()) };
+  const dsig = new tolvane.XmlDSig();
+  const check = (key) => must(dsig, 'LoadSignature', sign(PAYMENT, { ...ofBody, key, KeyInfoType: 'None' })) && dsig.VerifySignature(true);
+  for (const set of Object.values(keys)) set(dsig);
+  assert.deepStrictEqual([check('hmac'), check('rsa')], [true, true], 'two keys that were set for the same check');
+  for (const [key, other] of [['hmac', 'rsa'], ['rsa', 'hmac']]) {
+    keys[key](dsig);
+    assert.deepStrictEqual([check(key), check(other)], [true, false], key);
+  }
+});
+
 test('certificates are found however KeyInfo names them, the signer first', () => {
   for (const [X509Type, Behaviors = ''] of [['IssuerSerial'], ['SubjectName'], ['SubjectName', 'DnReverseOrder'], ['SKI']]) {
     const dsig = verifier(sign(PAYMENT, { ...ofBody, KeyInfoType: 'X509Data', X509Type, Behaviors }));
