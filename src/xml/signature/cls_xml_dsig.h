@@ -117,7 +117,7 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   std::map<int32_t, _qxPublicKey> m_suppliedKeys;                      // by selector
   std::map<std::pair<int32_t, int32_t>, ExternalData> m_externalData;  // by selector and reference
   SecretBytes m_hmacKey;
-  bool m_expectsHmac = false;    // also after a key that could not be decoded
+  bool m_expectsHmac = false;   // also after a key that could not be decoded
   ExpectedKeys m_expectedKeys;  // by selector
   std::atomic<bool> m_ignoreExternalRefs{false};
   std::atomic<RefOutcome> m_refOutcome{RefOutcome::kOk};

@@ -76,7 +76,7 @@ void prepare(SigPlan& plan, std::string_view document, SigProduct product, LogBa
   plan.inclusivePrefix = std::string(trimmedView(plan.inclusivePrefix));
   std::erase(plan.inclusivePrefix, ':');
   const bool withTime = setsSigningTime(plan, document, product);
-  for (PlannedObject& object : plan.objects) substituteXades(plan, withTime, object.content, log);
+  for (PlannedObject& object : plan.objects) substituteXades(plan, withTime, object, log);
 }
 
 class Signer {

@@ -24,6 +24,8 @@ struct PlannedReference {
 
 struct PlannedObject {
   std::string id, mimeType, encoding, content;
+  std::string properties = {};   // XAdES properties as the script gave them, since each signer fills in his own values
+  std::string signingTime = {};  // the one that was filled in last
 };
 
 enum class SigProduct { kDocument, kSignedInfo };

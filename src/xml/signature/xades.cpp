@@ -19,7 +19,7 @@ void setContent(TreeNode* element, std::string_view text) {
   if (element) element->setContent(text);
 }
 
-void fillSigningTime(const SigPlan& plan, TreeNode& element, LogBase& log) {
+std::string currentSigningTime(const SigPlan& plan, LogBase& log) {
   const LogContextExitor context(log, "xadesSub_signingTime");
   log.LogInfo("updating SigningTime...");
   const bool withMilliseconds = plan.families.has(DocFamily::A) || plan.hasBehavior("FullLocalSigningTime");
@@ -28,7 +28,7 @@ void fillSigningTime(const SigPlan& plan, TreeNode& element, LogBase& log) {
   isLocal ? now.getCurrentLocal() : now.getCurrentGmt();
   StringBuffer text;
   DateParser::getTimestamp(now, isLocal, withMilliseconds, text);
-  element.setContent(text.view());
+  return std::string(text.view());
 }
 
 void fillDigest(TreeNode* certDigest, const TolvaneX509& cert, LogBase& log) {
@@ -67,13 +67,20 @@ void fillCertificates(const SigPlan& plan, TreeNode* properties, bool isVersion2
         ("Warning: No certificate for signing has been set.  Cannot update " + name + " XAdES values...").c_str());
     return;
   }
+  Ref<Certificate> cert = plan.cert->getCertificate();
+  if (!plan.privateKey.isEmpty() && !cert->x509().matchesKey(plan.privateKey)) {
+    log.LogError("The certificate belongs to another key than the one that signs: its values are not filled in.");
+    return;
+  }
   log.LogInfo(("updating " + name + "...").c_str());
   const std::vector<TreeNode*> entries = children(list, "Cert");
-  Ref<Certificate> cert = plan.cert->getCertificate();
   for (size_t i = 0; i < entries.size() && i <= kMaxIssuers; ++i) {
     if (i > 0 && !cert->isSelfSigned())
       cert = Ref<Certificate>(plan.cert->getSystemCerts()->sysCertsFindIssuer(*cert, log));
-    if (!cert) return;
+    if (!cert) {
+      log.LogInfo("The issuer of a certificate is not known: its values stay as they were given.");
+      return;
+    }
     fillDigest(child(entries[i], "CertDigest"), cert->x509(), log);
     if (isVersion2) {
       setContent(child(entries[i], "IssuerSerialV2"), toBase64Line(buildEssIssuerSerial(cert->x509(), log)));
@@ -91,19 +98,22 @@ void makeXmlCompact(std::string& xml, bool withDeclaration) {
   if (root && !root->search(nullptr, isMixed)) rewrite(*root, {.compact = true, .declaration = withDeclaration}, xml);
 }
 
-void substituteXades(const SigPlan& plan, bool withTime, std::string& content, LogBase& log) {
+void substituteXades(const SigPlan& plan, bool withTime, PlannedObject& object, LogBase& log) {
   const LogContextExitor context(log, "xadesSubstitute");
+  std::string& content = object.content;
   const bool compact = plan.isCompact() || plan.families.has(DocFamily::F);
   if (!hasPart(content, "QualifyingProperties")) {
     if (compact && trimmedView(content).starts_with('<')) makeXmlCompact(content, false);
     return;
   }
-  const NodeRef root = TreeNode::parseXml(content, true);
+  if (object.properties.empty()) object.properties = content;
+  const NodeRef root = TreeNode::parseXml(object.properties, true);
   if (!root) return;
-  if (log.m_verboseLogging) log.LogData("xadesQualifyingProperties", content.c_str());
+  if (log.m_verboseLogging) log.LogData("xadesQualifyingProperties", object.properties.c_str());
   TreeNode* const properties = child(root.get(), "SignedProperties", "SignedSignatureProperties");
   TreeNode* const time = child(properties, "SigningTime");
-  if (time && withTime) fillSigningTime(plan, *time, log);
+  if (time && withTime) object.signingTime = currentSigningTime(plan, log);
+  if (!object.signingTime.empty()) setContent(time, object.signingTime);
   fillCertificates(plan, properties, true, log);
   fillCertificates(plan, properties, false, log);
   rewrite(*root, {.compact = compact, .declaration = false}, content);

@@ -6,7 +6,7 @@
 namespace tolvane {
 
 // An Object without QualifyingProperties is only made compact, where that is asked for.
-void substituteXades(const SigPlan& plan, bool withTime, std::string& content, LogBase& log);
+void substituteXades(const SigPlan& plan, bool withTime, PlannedObject& object, LogBase& log);
 
 // Writes the XML anew without the white space that only lays it out. It stays as it is when it holds no element, and
 // when text stands beside elements, whose order a tree does not keep.

@@ -358,6 +358,17 @@ test('XAdES values', () => {
   assert.match(Buffer.from(texts(properties('', 'V2'), 'IssuerSerialV2')[0], 'base64').toString('hex'), /^30..30..a4..30.*020400abc123$/);
   for (const [behavior, form] of [['', /:\d\dZ$/], ['LocalSigningTime', /T\d\d:\d\d:\d\d[+-]\d\d:\d\d$/], ['FullLocalSigningTime', /\.\d{3}[+-]\d\d:\d\d$/], ['KeepSigningTime', /^then$/]])
     assert.match(texts(properties(behavior), 'SigningTime')[0], form);
+
+  // Each signer has values of his own: where he has none, there are not those of the one before.
+  const gen = generator({ ...ofBody, prepare: addXades() });
+  const digests = () => texts(element(must(gen, 'CreateXmlDSig', PAYMENT), 'Object'), 'DigestValue').length;
+  const alone = new tolvane.Cert();
+  must(alone, 'LoadPem', pem('rsa.pem'));
+  assert.strictEqual(digests(), 2);
+  must(gen, 'SetX509Cert', alone, false);
+  assert.strictEqual(digests(), 1, 'an unknown issuer');
+  must(gen, 'SetPrivateKey', certOf('ec').ExportPrivateKey());
+  assert.strictEqual(digests(), 0, 'the key of somebody else');
 });
 
 test('document families', () => {
