@@ -184,10 +184,9 @@ bool ClsCharset::ConvertToUnicode(const DataBuffer& bytes, XString& out) {
 
 // ---- Checks ----
 
-bool ClsCharset::verify(const XString& charset, const DataBuffer& bytes, LogBase& log) const {
+bool ClsCharset::verify(uint32_t from, const DataBuffer& bytes, LogBase& log) const {
   // The converter would copy two things unseen: a PDF file, and text that is in the target's code page already.
   const std::string_view text = bytes.view().substr(bytes.view().starts_with("%PDF") ? 4 : 0);
-  const uint32_t from = uint32_t(codePageFromName(charset.getUtf8()));
   const uint32_t to = from == CodePage::utf16le ? CodePage::utf32le : CodePage::utf16le;
   EncodingConvert converter = newConverter();
   DataBuffer unused;
@@ -202,7 +201,8 @@ bool ClsCharset::VerifyData(const XString& charset, const DataBuffer& bytes) {
   keep(m_lastInput, bytes.view());
   if (!bytes.isEmpty())
     frame.log.LogDataHex("hexSample", bytes.getData(), std::min<size_t>(bytes.getSize(), kHexSampleSize));
-  return frame.done(checkCharsetName(charset, frame.log) && verify(charset, bytes, frame.log));
+  return frame.done(checkCharsetName(charset, frame.log) &&
+                    verify(uint32_t(codePageFromName(charset.getUtf8())), bytes, frame.log));
 }
 
 bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
@@ -210,7 +210,7 @@ bool ClsCharset::VerifyFile(const XString& charset, const XString& path) {
   DataBuffer bytes;
   if (!checkCharsetName(charset, frame.log) || !bytes.loadFileX(path, frame.log)) return false;
   keep(m_lastInput, bytes.view());
-  return frame.done(verify(charset, bytes, frame.log));
+  return frame.done(verify(uint32_t(codePageFromName(charset.getUtf8())), bytes, frame.log));
 }
 
 // ---- Names and strings ----

@@ -103,13 +103,15 @@ class ClsCharset : public ClsFileHelpers {
   // These keep their input and output where that is asked for.
   bool convert(uint32_t from, uint32_t to, std::string_view bytes, DataBuffer& out, LogBase& log);
   bool convertToUtf16(std::string_view bytes, DataBuffer& out, LogBase& log);
-  bool convertPage(const DataBuffer& html, DataBuffer& out, LogBase& log);
+  bool convertPage(const DataBuffer& html, StringBuffer& charset, DataBuffer& out, LogBase& log);
 
   bool decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log);
   bool convertFile(const XString& inPath, const XString& outPath, bool withMark, LogBase& log);
   bool mustStay(const XString& inPath, const XString& outPath) const;
   bool streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const;
-  bool verify(const XString& charset, const DataBuffer& bytes, LogBase& log) const;
+  bool canReplace(const XString& inPath, const XString& outPath, uint32_t from, const DataBuffer& bytes,
+                  LogBase& log) const;
+  bool verify(uint32_t codePage, const DataBuffer& bytes, LogBase& log) const;
   bool canConvert(uint32_t from, LogBase& log) const;
   void logLoss(LogBase& log) const;
 

@@ -69,7 +69,8 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
     log.LogDataX("filename", inPath);
     if (mustStay(inPath, outPath)) return refuse(kWouldLose, log);
   }
-  return saveFile(outPath, mark, output, log);
+  const bool isCopy = output.view() == input.view();  // a PDF file stays as it is
+  return (isCopy || canReplace(inPath, outPath, m_from.codePage, input, log)) && saveFile(outPath, mark, output, log);
 }
 
 // Some charsets have a name but no table. A file must not be replaced by the nothing that comes of them.
@@ -81,9 +82,15 @@ bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
          refuse("There is no conversion between these charsets.", log);
 }
 
-// In place, what the target lacks would be lost for good, unless the script has said what becomes of it.
+// In place, letters that are lost are lost for good, unless the script has said what becomes of them.
 bool ClsCharset::mustStay(const XString& inPath, const XString& outPath) const {
   return m_errorAction == 0 && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
+}
+
+// A file may be in another charset than its reader believes. No conversion fails for that.
+bool ClsCharset::canReplace(const XString& inPath, const XString& outPath, uint32_t from, const DataBuffer& bytes,
+                            LogBase& log) const {
+  return from == m_to.codePage || !mustStay(inPath, outPath) || verify(from, bytes, log) || refuse(kWouldLose, log);
 }
 
 bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const {
@@ -98,6 +105,7 @@ bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::
   EncodingStream stream(converter, m_from.codePage, m_to.codePage);
   bool isWhole = true;
   const bool ok = pump(in, stream, out, mark, isWhole, log);
+  isWhole &= !stream.hasUnconvertible();
   if (!isWhole) logLoss(log);
   if (!isWhole && mustStay(inPath, outPath)) return refuse(kWouldLose, log);
   return ok && (out.commit(log) || refuse("Failed to write output file", log));

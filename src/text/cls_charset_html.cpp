@@ -21,26 +21,26 @@ bool getDeclaredCharset(const DataBuffer& html, XString& out) {
 
 }  // namespace
 
-bool ClsCharset::convertPage(const DataBuffer& html, DataBuffer& out, LogBase& log) {
+bool ClsCharset::convertPage(const DataBuffer& html, StringBuffer& charset, DataBuffer& out, LogBase& log) {
   log.LogDataSb("toCharset", m_to.name);
   DataBuffer narrowed;
   if (!out.copyFrom(narrowWideAscii(html, narrowed))) return false;
   keep(m_lastInput, out.view());
   // What was narrowed is no longer in the wide charset that the script named.
   const bool wasWide = !narrowed.isEmpty() && m_from.codePage == CodePage::utf16le;
-  StringBuffer source;
-  if (!_qxHtmlHelp::convertHtml(out, m_to.name.getString(), wasWide ? "iso-8859-1" : m_from.name.getString(), source,
+  if (!_qxHtmlHelp::convertHtml(out, m_to.name.getString(), wasWide ? "iso-8859-1" : m_from.name.getString(), charset,
                                 log)) {
     return false;
   }
-  log.LogDataSb("fromCharset", source);
+  log.LogDataSb("fromCharset", charset);
   keep(m_lastOutput, out.view());
   return true;
 }
 
 bool ClsCharset::ConvertHtml(const DataBuffer& html, DataBuffer& out) {
   MethodFrame frame(*this, "ConvertHtml");
-  return frame.done(convertPage(html, out, frame.log));
+  StringBuffer charset;
+  return frame.done(convertPage(html, charset, out, frame.log));
 }
 
 bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) {
@@ -54,7 +54,10 @@ bool ClsCharset::ConvertHtmlFile(const XString& inPath, const XString& outPath) 
     frame.log.LogDataX("html_file", inPath);
     return false;
   }
-  return frame.done(convertPage(html, converted, frame.log) && saveFile(outPath, {}, converted, frame.log));
+  StringBuffer charset;
+  if (!convertPage(html, charset, converted, frame.log)) return frame.done(false);
+  const uint32_t from = readingCodePage(uint32_t(codePageFromName(charset.getString())));
+  return frame.done(canReplace(inPath, outPath, from, html, frame.log) && saveFile(outPath, {}, converted, frame.log));
 }
 
 bool ClsCharset::GetHtmlCharset(const DataBuffer& html, XString& out) {
@@ -113,14 +116,15 @@ bool ClsCharset::HtmlEntityDecodeFile(const XString& inPath, const XString& outP
   _qxHtmlHelp::getCharsetOfBytes(html, charset);
   if (!charset.isEmpty()) {
     log.LogDataSb("HtmlCharset", charset);
-    if (const int32_t codePage = codePageFromName(charset.getString())) from = uint32_t(codePage);
+    if (const int32_t codePage = codePageFromName(charset.getString())) from = readingCodePage(uint32_t(codePage));
   } else {
     log.LogInfo("No charset META tag found in HTML. Using FromCharset");
     log.LogDataUint32("fromCodePage", from);
   }
   if (!canConvert(from, log)) return false;
   EncodingConvert().EncConvert(from, CodePage::utf8, html.getData(), html.getSize(), utf8, log).anyway();
-  return frame.done(decodeEntities(utf8, decoded, log) && saveFile(outPath, byteOrderMark(), decoded, log));
+  return frame.done(decodeEntities(utf8, decoded, log) && canReplace(inPath, outPath, from, html, log) &&
+                    saveFile(outPath, byteOrderMark(), decoded, log));
 }
 
 bool ClsCharset::EntityEncodeDec(const XString& text, XString& out) { return encodeEntities(text, false, out); }

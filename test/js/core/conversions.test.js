@@ -65,6 +65,10 @@ test('letters that a charset lacks', () => {
     ['Stream.ReadUntilMatch', () => loaded(make.Stream({ StringCharset: latin1 }), 'SetSourceBytes', Buffer.from('price: 5 USD')).ReadUntilMatch('王 '), null],
     ['Charset.HtmlEntityDecode', () => make.Charset({ ToCharset: latin1 }).HtmlEntityDecode(Buffer.from('a&#29579;b')), Buffer.from('a&#29579;b')],
     ['Charset.ConvertFile in place', () => { const f = file('a王b'); return [make.Charset({ ToCharset: latin1 }).ConvertFile(f, f), fs.readFileSync(f, 'utf8')]; }, [false, 'a王b']],
+    ...['ConvertFile', 'ConvertHtmlFile', 'HtmlEntityDecodeFile'].map((method) => [`Charset.${method} in place, of a file in another charset`, () => {
+      const f = file(Buffer.from('f\xfcr', 'latin1'));
+      return [make.Charset({ ToCharset: latin1 })[method](f, f), fs.readFileSync(f, 'latin1')];
+    }, [false, 'f\xfcr']]),
     ['Charset.SetErrorString', () => {
       const c = make.Charset({ ToCharset: latin1, ErrorAction: 1 });
       for (const text of ['?', '〓']) c.SetErrorString(text, latin1);
@@ -127,6 +131,16 @@ test('bytes that a charset does not know, and NULs', () => {
   const attached = (content) => loaded(make.Email(), 'AddDataAttachment', 'a.csv', Buffer.from(content, 'latin1'));
   check([
     ['us-ascii', () => bytes(Buffer.from('j\xf6rg', 'latin1')).GetString('us-ascii'), 'j\ufffdrg'],
+    ['letters that euc-kr has only in practice', () => {
+      const text = Buffer.from([0x8c, 0x63]), page = Buffer.concat([Buffer.from('<meta charset="euc-kr"><p>'), text]);
+      const xml = make.Xml();
+      const document = Buffer.concat([Buffer.from('<?xml version="1.0" encoding="euc-kr"?><a>'), text, Buffer.from('</a>')]);
+      xml.LoadBd(bytes(document), true);
+      const converter = make.HtmlToXml();
+      converter.SetHtmlBytes(page);
+      return [bytes(text).GetString('euc-kr'), make.FileAccess().ReadEntireTextFile(file(text), 'euc-kr'), xml.Content,
+        /<text>(.*)</.exec(converter.ToXml())[1], /<p>(.*)<.body/.exec(make.Charset().ConvertHtml(page))[1]];
+    }, Array(5).fill('똠')],
     ['Email.SetMbPlainTextBody', () => loaded(make.Email(), 'SetMbPlainTextBody', 'us-ascii', Buffer.from('j\xf6rg', 'latin1')).Body, 'jörg'],
     ['Email.GetAttachmentString', () => [attached(table).GetAttachmentString(0, 'utf-8'), attached('j\xf6rg').GetAttachmentString(0, 'us-ascii')], [table, 'j\ufffdrg']],
     ['Mime.GetMimeBytes', () => loaded(make.Mime(), 'LoadMimeBytes', Buffer.from('Content-Type: text/plain; charset=iso-8859-7\r\n\r\na\xffb', 'latin1')).GetMimeBytes().subarray(-3), Buffer.from('a\xffb', 'latin1')],
