@@ -299,6 +299,12 @@ static bool isWholeArray(std::string_view text) {
   return parseJsonDoc(member)->isWhole;
 }
 
+// Servers that are down answer with a page, which may have braces in its styles and scripts.
+static bool isHtmlPage(std::string_view text) {
+  text = trimmedView(withoutUtf8Mark(text));
+  return beginsNoCase(text, "<!doctype html") || beginsNoCase(text, "<html");
+}
+
 std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {
   constexpr size_t kLargestSecret = 64 << 10;  // keys and tokens are small, and small texts are wiped in no time
   const size_t size = text.getSize();
@@ -312,7 +318,9 @@ std::unique_ptr<JsonSource> parseJsonDoc(DataBuffer& text) {
   const std::string_view all = own.view().substr(0, size);
   source->top = JsonParser(*source, all).parse();
   const size_t start = all.find_first_of("[{");
-  if (start == all.npos) {
+  if (isHtmlPage(all)) {
+    source->isWhole = false;
+  } else if (start == all.npos) {
     source->isWhole = trimmedView(withoutUtf8Mark(all)).empty();
   } else if (all[start] == '[') {
     source->isWhole = isWholeArray(all.substr(start));

@@ -93,6 +93,7 @@ test('what is not quite JSON is forgiven by fixed rules', () => {
 test('a text that breaks off, or that is something else, fails and gives what it has', () => {
   for (const [text, expected] of [
     ['<html>502 Bad Gateway', '{}'],
+    ['\ufeff\n<!doctype HTML><style>p{color:red}</style><script>f({"a":1})</script>', '{}'],
     ['{"a":[1},"b":2', '{"a":[1]}'],
     ['{"a":[1},"b":2 ', '{"a":[1],"b":2}'],
     ['{"a":[1,{"b":["c","d', '{"a":[1,{"b":["c"]}]}'],
