@@ -26,7 +26,7 @@ struct Digits {
 // Null where the decoder itself tells.
 const Digits* digitsOf(int32_t mode) {
   static constexpr Digits kBase64{'z', '0', '9', "+/="}, kBase64Url{'z', '0', '9', "-_+/="},
-      kBase32{'z', '2', '7', "="}, kHex{'f', '0', '9', ":"}, kDecimal{0, '0', '9', ""}, kDecList{0, '0', '9', ","};
+      kBase32{'z', '2', '7', "="}, kHex{'f', '0', '9', ":-"}, kDecimal{0, '0', '9', ""}, kDecList{0, '0', '9', ","};
   switch (mode) {
     case EncodingMode::base64:
     case EncodingMode::base64Mime:

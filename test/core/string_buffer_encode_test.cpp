@@ -63,8 +63,8 @@ TEST(StringEncode, WritesAndReadsHexadecimal) {
   DataBuffer db;
   EXPECT_TRUE(StringBuffer("ABC").hexDecodeTo(db));
   EXPECT_TRUE(StringBuffer("4g").hexDecodeTo(db));
-  EXPECT_TRUE(StringBuffer(" 01:02\r\n3\t4 ").hexDecodeTo(db));
-  EXPECT_EQ(db.view(), "\x0A\xBCp\1\2\x34");
+  EXPECT_TRUE(StringBuffer(" 01:02\r\n3\t4 -A-b").hexDecodeTo(db));
+  EXPECT_EQ(db.view(), "\x0A\xBCp\1\2\x34\xAB");
 }
 
 TEST(StringEncode, FillsTemplates) {

@@ -168,7 +168,7 @@ static uint8_t looseHexDigit(char c) {
   return uint8_t(b < ':' ? b - 0x30 : b - 0x37);
 }
 
-static bool standsBetweenHexDigits(char c) { return isTextSpace(c) || c == ':'; }
+static bool standsBetweenHexDigits(char c) { return isTextSpace(c) || c == ':' || c == '-'; }
 
 bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
   if (!text || !length) return true;
