@@ -170,7 +170,8 @@ bool ClsDateTime::SetFromTimestamp(const XString& text) {
   StringBuffer stamp(text.view());
   stamp.trimWhitespace();
   m_time.clear();
-  const bool likeUtcTime = stamp.getSize() == std::strlen("YYMMDDhhmmssZ") && !stamp.containsAnyOf("-:");
+  const bool likeUtcTime =
+      stamp.getSize() == std::strlen("YYMMDDhhmmssZ") && stamp.view().ends_with('Z') && !stamp.containsAnyOf("-:");
   if (likeUtcTime && DateParser::parseUtcTimeDigits(stamp.getString(), 1971, m_time)) return true;
   int error = 0;
   if (DateParser::parseIso8601(stamp.getString(), m_time, &error)) return true;

@@ -103,6 +103,7 @@ test('the log says what is wrong with a text, and can show the time', () => {
   assert.match(time.LastErrorText, /invalid month abbreviation\s+monthAbbrev: foo/);
   assert.strictEqual(time.SetFromTimestamp('2019-03-21'), false);
   assert.match(time.LastErrorText, /no time of day/);
+  assert.strictEqual(time.SetFromTimestamp('1553163300000'), false);
   const log = new tolvane.Log();
   log.LogDateTime('now', false);
   assert.ok(Math.abs(Date.parse(/now: (.* \+0[12]00)/.exec(log.LastErrorText)[1]) - Date.now()) < 600e3);
