@@ -165,7 +165,7 @@ Kept EncodingConvert::convertFromCharset(const char* name, uint32_t to, const vo
     log.LogData("charsetName", name ? name : "");
     from = CodePage::utf8;
   }
-  return EncConvert(from, to, data, size, out, log);
+  return EncConvert(readingCodePage(from), to, data, size, out, log);
 }
 
 Kept EncodingConvert::convertFromCharset(const StringBuffer& name, uint32_t to, const void* data, size_t size,

@@ -21,6 +21,8 @@ TEST(HtmlHelp, FindsTheCharset) {
       {"<meta charset='utf-16'>", "", true},
       {"<?xml version=\"1.0\" encoding=\"koi8-r\"?><meta charset='utf-16'>", "koi8-r", true},
       {"<metadata charset='x'><meta", "", false},
+      {"<!--<meta charset=a>--><!--><meta charset=b><!-- <meta charset=c> -->", "b", false},
+      {"<!-- x --><!-- <meta charset=a>", "a", false},
   };
   for (const auto& c : cases) {
     StringBuffer charset("old");

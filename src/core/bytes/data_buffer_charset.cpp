@@ -45,7 +45,7 @@ int DataBuffer::detectObviousCodePage() const {
 bool DataBuffer::toUtf8From(uint32_t codePage, LogBase& log) {
   DataBuffer utf8;
   utf8.setSecureFlag(m_secure);
-  const bool ok = EncodingConvert().EncConvert(codePage, CodePage::utf8, m_data, m_size, utf8, log);
+  const bool ok = EncodingConvert().EncConvert(readingCodePage(codePage), CodePage::utf8, m_data, m_size, utf8, log);
   if (ok) takeData(utf8);
   return ok;
 }

@@ -22,9 +22,9 @@ Kept XString::setFromDb_cp(int codePage, DataBuffer& bytes, LogBase* log) {
   if (codePage == int(CodePage::utf8)) return takeUtf8Db(bytes);
   DataBuffer utf8;
   utf8.setSecureFlag(m_wipe);
-  EncodingConvert convert;
+  const uint32_t from = readingCodePage(uint32_t(codePage));
   const bool ok =
-      convert.EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log ? *log : none);
+      EncodingConvert().EncConvert(from, CodePage::utf8, bytes.getData(), bytes.getSize(), utf8, log ? *log : none);
   return takeUtf8Db(utf8) && ok;
 }
 

@@ -17,7 +17,8 @@ namespace {
 constexpr int32_t kLatin1 = 28591;
 
 void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, LogBase& log) {
-  EncodingConvert().EncConvert(uint32_t(codePage), CodePage::utf8, bytes.getData(), bytes.getSize(), out, log).anyway();
+  const uint32_t from = readingCodePage(uint32_t(codePage));
+  EncodingConvert().EncConvert(from, CodePage::utf8, bytes.getData(), bytes.getSize(), out, log).anyway();
   out.replaceChar(0, ' ');  // it would end the text
 }
 

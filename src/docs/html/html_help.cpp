@@ -32,13 +32,14 @@ size_t behindTag(std::string_view html, std::string_view opening) {
   return last == kNone ? kNone : last + 1;
 }
 
-// Goes through the META tags of a page.
+// Goes through the META tags of a page, but not those in comments.
 class MetaTags {
  public:
   explicit MetaTags(std::string_view html) : m_html(html) {}
 
   bool next() {
     start = findTag(m_html, "<meta", end);
+    while (start != kNone && isInComment()) start = findTag(m_html, "<meta", m_commentEnd);
     if (start == kNone) return false;
     const std::string_view rest = m_html.substr(start);
     size_t length = m_quotesPair ? htmlTagLength(rest) : 0;
@@ -60,8 +61,17 @@ class MetaTags {
   size_t start = 0, end = 0;
 
  private:
+  bool isInComment() {
+    while (m_commentEnd < start) {
+      m_comment = m_html.find("<!--", m_commentEnd);
+      m_commentEnd = m_comment == kNone ? kNone : m_html.find("-->", m_comment + 2);
+    }
+    return m_comment < start && m_commentEnd != kNone;
+  }
+
   std::string_view m_html;
   bool m_quotesPair = true;
+  size_t m_comment = 0, m_commentEnd = 0;  // the last one that was looked at
 };
 
 // What follows "key=" in the content of a META tag.
@@ -102,7 +112,7 @@ bool convertPage(uint32_t from, uint32_t to, std::string_view html, DataBuffer& 
   constexpr uint32_t kWriteReferences = 2;
   EncodingConvert converter;
   if (from == CodePage::utf8) converter.setErrorAction(kWriteReferences);
-  if (converter.EncConvert(from, to, html.data(), html.size(), out, log)) return true;
+  if (converter.EncConvert(readingCodePage(from), to, html.data(), html.size(), out, log)) return true;
   log.LogError(out.isEmpty() ? "There is no conversion between these charsets."
                              : "Characters that the charset lacks were written as references.");
   return !out.isEmpty();
