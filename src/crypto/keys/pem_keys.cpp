@@ -108,6 +108,12 @@ bool PemBlock::isPrivateKey() const { return findNoCase(label, "PRIVATE KEY") !=
 
 bool PemBlock::isPublicKey() const { return sameNoCase(label, "PUBLIC KEY") || sameNoCase(label, "RSA PUBLIC KEY"); }
 
+// The second label is that of old programs. With the third one, data about its use stand behind the certificate.
+bool PemBlock::isCertificate() const {
+  return sameNoCase(label, "CERTIFICATE") || sameNoCase(label, "X509 CERTIFICATE") ||
+         sameNoCase(label, "TRUSTED CERTIFICATE");
+}
+
 bool PemScanner::next(PemBlock& block) {
   const Boundary begin = findBoundary(m_rest, "BEGIN");
   m_sawBegin |= begin.start != npos;

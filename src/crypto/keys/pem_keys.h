@@ -15,6 +15,7 @@ class _qxPublicKey;
 struct PemBlock {
   bool isPrivateKey() const;  // by the label
   bool isPublicKey() const;
+  bool isCertificate() const;
 
   std::string_view label;
   std::string_view body;  // with its header lines, if it has any

@@ -3,7 +3,8 @@
 #include <memory>
 #include <mutex>
 
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
+#include "crypto/keys/pem_keys.h"
 #include "crypto/keys/public_key.h"
 #include "pki/certstore/store_folder.h"
 #include "platform/cert_folder.h"
@@ -139,24 +140,17 @@ bool hasSystemCaBundle() { return !systemCaBundle().get()->empty(); }
 uint64_t numStoreChanges() { return folders().numChanges() + systemCaBundle().numChanges(); }
 
 bool readCertBundle(std::string_view text, std::vector<Ref<TolvaneX509>>& out, LogBase& log) {
-  constexpr std::string_view kBegin = "-----BEGIN CERTIFICATE-----", kEnd = "-----END CERTIFICATE-----";
+  PemScanner scanner(text);
   DataBuffer der;
-  for (size_t begin; (begin = text.find(kBegin)) != std::string_view::npos;) {
-    text.remove_prefix(begin + kBegin.size());
-    const size_t end = text.find(kEnd);
-    if (end == std::string_view::npos) {
-      log.LogError("Found beginning of certificate without a matching end marker.");
-      break;
-    }
+  for (PemBlock block; scanner.next(block);) {
+    if (!block.isCertificate()) continue;
     Ref<TolvaneX509> cert;
-    if (ContentCoding::decodeBase64(text.data(), end, der)) cert = TolvaneX509::loadX509Der(der.view(), log);
-    if (!cert) {
-      log.LogError("Failed to load certificate DER");
-      return false;
-    }
+    if (ContentCoding::decodeBase64(block.body.data(), block.body.size(), der))
+      cert = TolvaneX509::loadX509Der(der.view(), log);
+    if (!cert) return refuse("Failed to load certificate DER", log);
     out.push_back(std::move(cert));
-    text.remove_prefix(end + kEnd.size());
   }
+  scanner.logCutBlock(log);
   return true;
 }
 

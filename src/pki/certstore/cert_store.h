@@ -27,7 +27,7 @@ void logSkippedInStores(LogBase& log);
 bool hasSystemCaBundle();  // slim images have none
 uint64_t numStoreChanges();
 
-// Appends the certificates of the "CERTIFICATE" blocks of a text, up to the first that cannot be read: then false.
+// Appends the certificates of a PEM text, up to the first that cannot be read: then false.
 bool readCertBundle(std::string_view text, std::vector<Ref<TolvaneX509>>& out, LogBase& log);
 
 }  // namespace tolvane

@@ -34,7 +34,7 @@ const char* StoreFolder::addPemFile(const CertFile& file) {
   PemScanner scanner(file.bytes);
   for (PemBlock block; scanner.next(block);) {
     if (block.isPrivateKey()) keyBlocks.push_back(block);
-    if ((sameNoCase(block.label, "CERTIFICATE") || sameNoCase(block.label, "PKCS7")) && !addCert(block.body))
+    if ((block.isCertificate() || sameNoCase(block.label, "PKCS7")) && !addCert(block.body))
       problem = "A certificate in it is damaged.";
   }
   if (m_certs.size() == first) return "It holds no certificate.";

@@ -34,7 +34,7 @@ bool ClsPem::addBlock(const PemBlock& block, const XString& password, int64_t& r
     _qxPublicKey key;
     if (!loadPemKey(block, password, roundsLeft, key, log) || !addKey(key, block.isPrivateKey(), log)) return false;
     if (block.isPrivateKey()) readBagAttributes(block, m_privateKeys.back()->bagAttrs, log);
-  } else if (sameNoCase(block.label, "CERTIFICATE")) {
+  } else if (block.isCertificate()) {
     const Ref<Certificate> cert = Certificate::createFromBase64OrPem(block.body, getSystemCerts(), log);
     if (cert) readBagAttributes(block, cert->bagAttributes, log);
     return addCertificate(cert.get(), log);

@@ -14,9 +14,18 @@ namespace tolvane {
 
 namespace {
 
-constexpr std::string_view kBeginCertificate = "-----BEGIN CERTIFICATE-----", kBeginPkcs7 = "-----BEGIN PKCS7-----";
+constexpr std::string_view kBeginPkcs7 = "-----BEGIN PKCS7-----";
 
 bool contains(std::string_view text, std::string_view part) { return text.find(part) != std::string_view::npos; }
+
+// As PemBlock::isCertificate. Empty: the text has no certificate.
+std::string_view findOpeningOfCertificate(std::string_view text) {
+  for (const std::string_view opening :
+       {"-----BEGIN CERTIFICATE-----", "-----BEGIN X509 CERTIFICATE-----", "-----BEGIN TRUSTED CERTIFICATE-----"}) {
+    if (contains(text, opening)) return opening;
+  }
+  return {};
+}
 
 // The bytes of the first block with this opening line, which the text has. The closing line may be missing.
 bool decodeBlock(std::string_view text, std::string_view opening, DataBuffer& out, LogBase& log) {
@@ -119,7 +128,7 @@ Ref<Certificate> Certificate::createFromBinary(std::string_view bytes, SystemCer
     SecretBytes(bytes).utf16LeToUtf8Db(text);
     return createFromBinary(withoutUtf8Mark(text.view()), repository, log);
   }
-  if (!contains(bytes, kBeginCertificate) && contains(bytes, kBeginPkcs7))
+  if (findOpeningOfCertificate(bytes).empty() && contains(bytes, kBeginPkcs7))
     return createFromPkcs7Pem(bytes, repository, log);
   if (contains(bytes, "-----BEGIN ")) return createFromPemCertificate(bytes, repository, log);
   if (ContentCoding::isBase64Text(bytes.data(), bytes.size())) return createFromBase64OrPem(bytes, repository, log);
@@ -137,7 +146,7 @@ Ref<Certificate> Certificate::createFromFile(const char* path, SystemCerts* repo
 }
 
 Ref<Certificate> Certificate::createFromBase64OrPem(std::string_view text, SystemCerts* repository, LogBase& log) {
-  if (contains(text, kBeginCertificate)) return createFromPemCertificate(text, repository, log);
+  if (!findOpeningOfCertificate(text).empty()) return createFromPemCertificate(text, repository, log);
   if (text.starts_with(kBeginPkcs7)) return createFromPkcs7Pem(text, repository, log);
   DataBuffer bytes;
   if (!ContentCoding::decodeBase64(text.data(), text.size(), bytes)) return {};
@@ -145,13 +154,14 @@ Ref<Certificate> Certificate::createFromBase64OrPem(std::string_view text, Syste
 }
 
 Ref<Certificate> Certificate::createFromPemCertificate(std::string_view text, SystemCerts* repository, LogBase& log) {
-  if (!contains(text, kBeginCertificate)) {
+  const std::string_view opening = findOpeningOfCertificate(text);
+  if (opening.empty()) {
     log.LogError("Did not find -----BEGIN CERTIFICATE-----");
     return {};
   }
   DataBuffer bytes;
-  if (!decodeBlock(text, kBeginCertificate, bytes, log)) return {};
-  if (!beginsAsDer(bytes.view()) && contains(bytes.view(), kBeginCertificate))  // encoded twice
+  if (!decodeBlock(text, opening, bytes, log)) return {};
+  if (!beginsAsDer(bytes.view()) && !findOpeningOfCertificate(bytes.view()).empty())  // encoded twice
     return createFromPemCertificate(bytes.view(), repository, log);
   Ref<Certificate> cert = certCreateFromDer(bytes.view(), repository, log);
   if (cert && repository) addIssuersBehind(cert->x509(), text, *repository);

@@ -169,3 +169,19 @@ test('a request is signed again with its extensions', () => {
     assert.ok(crypto.createPublicKey(publicKey.GetPem(true)).equals(crypto.createPublicKey(key)));
   }
 });
+
+test('certificates under the labels of older programs', () => {
+  const old = pemOf('root').replaceAll(' CERT', ' X509 CERT');
+  const trusted = openssl('x509', '-in', certFile('root'), '-trustout', '-addtrust', 'serverAuth');
+  for (const text of [old, `${trusted}`]) {
+    const file = dir('other.pem', text);
+    for (const [object, method, ...args] of [
+      [new tolvane.TrustedRoots(), 'LoadCaCertsPem'], [new tolvane.CertStore(), 'LoadPemFile'],
+      [new tolvane.Pem(), 'LoadPemFile', ''], [new tolvane.Cert(), 'LoadFromFile'],
+    ]) {
+      must(object, method, file, ...args);
+      const cert = object.GetCert?.(0) ?? object.GetCertificate?.(0) ?? object;
+      assert.deepStrictEqual(cert.ExportCertDer(), derOf('root'), `${object.constructor.name}: ${text.slice(0, 30)}`);
+    }
+  }
+});
