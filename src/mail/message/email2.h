@@ -358,6 +358,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   bool isMultipartReport() const { return hasType("multipart/report"); }
   bool hasType(std::string_view type) const;
   bool typeBeginsWith(std::string_view start) const;
+  bool isMessage() const;  // which is enclosed
   bool isEmailAttachment(bool inMixed, LogBase& log) const;  // as the attachments are counted
   bool isStrictAttachment() const;                           // for parts of a multipart/related
   bool isAttachmentLike() const;                             // nothing to read as a body

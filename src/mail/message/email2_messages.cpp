@@ -5,6 +5,9 @@
 
 namespace tolvane {
 
+// The second type is that of messages with addresses or fields in UTF-8.
+bool Email2::isMessage() const { return hasType("message/rfc822") || hasType("message/global"); }
+
 std::vector<Email2*> Email2::getAttachedMessages() const {
   std::vector<Email2*> list;
   collectMessages(list);
@@ -12,7 +15,7 @@ std::vector<Email2*> Email2::getAttachedMessages() const {
 }
 
 void Email2::collectMessages(std::vector<Email2*>& list) const {
-  if (hasType("message/rfc822")) return list.push_back(const_cast<Email2*>(this));
+  if (isMessage()) return list.push_back(const_cast<Email2*>(this));
   for (const Part& part : *m_parts) part->collectMessages(list);
 }
 
@@ -21,7 +24,7 @@ std::vector<Email2*> Email2::getDigests() const {
   const Email2* const digest = findEnclosure(kDigest);
   if (!digest) return list;
   for (const Part& part : *digest->m_parts) {
-    if (part->hasType("message/rfc822")) list.push_back(part.get());
+    if (part->isMessage()) list.push_back(part.get());
   }
   return list;
 }
@@ -42,7 +45,7 @@ bool Email2::removeAttachedMessage(int index) {
 
 void Email2::removeAttachedMessages() {
   m_parts.changeIf([](std::vector<Part>& parts) {
-    return std::erase_if(parts, [](const Part& part) { return part->hasType("message/rfc822"); }) > 0;
+    return std::erase_if(parts, [](const Part& part) { return part->isMessage(); }) > 0;
   });
   for (const Part& part : *m_parts) part->removeAttachedMessages();
 }

@@ -56,7 +56,7 @@ bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
   const std::string_view name = m_contentType.m_name.view();
   const bool isAttached = same(m_disposition, "attachment");
   if (isMultipart()) return decide(false, "No (multipart enclosure)");
-  if (hasType("message/rfc822")) {
+  if (isMessage()) {
     return isAttachedPage() ? decide(true, "Yes (MHT)") : decide(false, "No (message/rfc822)");
   }
   if (typeContains("pkcs7-signature")) {
@@ -88,7 +88,7 @@ bool Email2::isEmailAttachment(bool inMixed, LogBase& log) const {
 }
 
 bool Email2::isStrictAttachment() const {
-  if (isMultipart() || hasType("message/rfc822")) return false;
+  if (isMultipart() || isMessage()) return false;
   if (!typeBeginsWith("application/")) return same(m_disposition, "attachment");
   const std::string_view name = m_contentType.m_name.view();
   return name.find('?') == name.npos || name.find('&') == name.npos;
@@ -96,7 +96,7 @@ bool Email2::isStrictAttachment() const {
 
 bool Email2::isAttachmentLike() const {
   if (isMultipart()) return false;
-  if (hasType("message/rfc822")) return isAttachedPage();
+  if (isMessage()) return isAttachedPage();
   const std::string_view name = m_contentType.m_name.view();
   return same(m_disposition, "attachment") || (!name.empty() && same(m_transferEncoding, "base64")) ||
          endsNoCase(name, ".pem") || hasType("application/edifact") || hasType("application/smil");
@@ -122,7 +122,7 @@ void Email2::collectAttachments(bool inMixed, std::vector<Email2*>& list, LogBas
   bool wasBodyPassed = false;
   for (const Part& part : *m_parts) {
     const bool holdsBodies = part->isMultipartAlternative() || part->isMultipartRelated();
-    if (isMixed && wasBodyPassed && !part->isMultipart() && !part->hasType("message/rfc822")) {
+    if (isMixed && wasBodyPassed && !part->isMultipart() && !part->isMessage()) {
       part->logAttachmentReason("Yes (follows multipart/mixed)", log);
       list.push_back(part.get());
       continue;

@@ -64,7 +64,7 @@ bool Email2::getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const {
 }
 
 bool Email2::isReportPart() const {
-  return !hasType("message/rfc822") && (typeBeginsWith("message/") || typeBeginsWith("text/rfc822-headers"));
+  return !isMessage() && (typeBeginsWith("message/") || typeBeginsWith("text/rfc822-headers"));
 }
 
 std::vector<Email2*> Email2::getReports(bool countsAll) const {

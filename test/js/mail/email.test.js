@@ -602,8 +602,10 @@ test('copies, answers and reports', () => {
   const asXml = `<f>${groups.join('\r\n').replace(/^(.*?): (.*?)\r?$/gm, '<$1>$2</$1>')}</f>`;
   assert.ok(email.CreateDsn('Sorry', asXml, true).GetMime().includes(`\r\n\r\n${groups.join('\r\n\r\n')}\r\n`));
   assert.ok(email.CreateMdn('Read', asXml, true).GetMime().includes(`\r\n\r\n${groups.join('\r\n')}\r\n`));
-  const global = load('Content-Type: multipart/report; boundary=b', '', '--b', '', 'Sorry', '--b', 'Content-Type: message/global-delivery-status', '', groups.join('\r\n\r\n'), '--b--');
+  const global = load('Content-Type: multipart/report; boundary=b', '', '--b', '', 'Sorry', '--b', 'Content-Type: message/global-delivery-status', '', groups.join('\r\n\r\n'),
+    '--b', 'Content-Type: message/global', 'Content-Transfer-Encoding: base64', '', Buffer.from('Subject: Grüße\r\n\r\nx').toString('base64'), '--b--');
   assert.deepStrictEqual([global.GetDeliveryStatusInfo('Action'), global.GetDsnFinalRecipients().Count], ['failed', 2]);
+  assert.deepStrictEqual([global.NumReports, global.NumAttachedMessages, global.GetAttachedMessage(0).Subject], [1, 1, 'Grüße']);
   const enclosure = (boundary, ...reports) => `--o\r\nContent-Type: multipart/mixed; boundary=${boundary}\r\n\r\n${
     reports.map((text) => `--${boundary}\r\nContent-Type: message/x\r\n\r\n${text}\r\n`).join('')}--${boundary}--\r\n`;
   const several = load(`Content-Type: multipart/related; boundary=o\r\n\r\n${enclosure('a', 'a0')}${enclosure('b', 'b0', 'b1')}--o--\r\n`);

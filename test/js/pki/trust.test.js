@@ -73,7 +73,7 @@ test('a file of roots gives each of them once', () => {
   roots.ProgressInfo = (name, value) => announced.push(`${name}: ${value}`);
   const unfinished = pemOf('sub').slice(0, 100);
   assert.ok(roots.LoadCaCertsPem(dir('roots', ['root', 'twin-root', 'root', 'v1-root'].map(pemOf).join('text\n') + unfinished)));
-  assert.match(roots.LastErrorText, /without a matching end marker/);
+  assert.match(roots.LastErrorText, /cut off, and is not read/);
   assert.deepStrictEqual(announced, ['US, "Example, Inc.", Test Root', 'US, "Example, Inc.", Test Root', 'Old Root'].map((dn) => `SubjectDN: ${dn}`));
   assert.deepStrictEqual([roots.GetCert(1).ExportCertDer(), roots.GetCert(3)], [derOf('twin-root'), null]);
   assert.strictEqual(roots.LoadCaCertsPem(dir('damaged', pemOf('sub').replace('MII', 'AII'))), false);
