@@ -2,6 +2,7 @@
 #include "core/classes/cls_string_builder.h"
 #include "core/classes/give_bytes.h"
 #include "core/log/refuse.h"
+#include "core/string/text_view.h"
 #include "ssh/sftp/cls_sftp_frame.h"
 #include "text/char_boundary.h"
 
@@ -57,9 +58,10 @@ int32_t ClsSFtp::LastReadNumBytes(const XString& handle) {
 // --- Reading --------------------------------------------------------------------------------------------------------
 
 bool ClsSFtp::parseOffset(const char* method, const XString& text, int64_t& offset) {
+  const std::string digits(trimmedView(text.view()));
   char* end = nullptr;
-  offset = strtoll(text.getUtf8(), &end, 10);
-  if (end != text.getUtf8()) return true;
+  offset = strtoll(digits.c_str(), &end, 10);
+  if (!digits.empty() && *end == '\0') return true;  // "5,000" is not 5
   MethodFrame frame(*this, method);
   return refuse("The offset is not a number.", "offset", text, frame.log);
 }

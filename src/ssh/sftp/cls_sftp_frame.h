@@ -14,7 +14,7 @@ class SftpFrame : public CommandFrame {
  public:
   SftpFrame(ClsSFtp& sftp, const char* method, ProgressEvent* events);
   ~SftpFrame() {
-    if (!m_ok) m_sftp.afterFailure(log);
+    if (!m_ok && begun()) m_sftp.afterFailure(log);  // else a running call still needs what that throws away
   }
 
   bool connected();  // else the log has the reason

@@ -90,9 +90,10 @@ void ClsSFtp::Disconnect() {
   endWaits();
   SftpFrame frame(*this, "Disconnect", nullptr);
   frame.quiet();
-  if (!frame.begun()) return;
   const Ref<SshTransport> transport = m_sshTransport;
-  if (transport) transport->sendDisconnect(frame.sp, frame.log);
+  if (!transport) return;
+  if (!frame.begun()) return transport->closeConnection(frame.log);  // the call that is in the way ends with it
+  transport->sendDisconnect(frame.sp, frame.log);
   closeTransport(frame.log);
 }
 

@@ -89,6 +89,7 @@ test('opens handles, reads and writes at positions', { skip }, async (t) => {
 
   handle = must(sftp, 'OpenFile', 'numbers.txt', 'readWrite', 'openExisting');
   assert.strictEqual(sftp.WriteFileText(handle, 'iso-8859-1', 'Ж'), false); // which that charset lacks
+  assert.strictEqual(sftp.WriteFileBytes64s(handle, '5,000', Buffer.from('x')), false);
   must(sftp, 'WriteFileText', handle, 'utf-8', 'ab'); // the first write appends
   must(sftp, 'WriteFileBytes64', handle, 1, Buffer.from('XY'));
   must(sftp, 'WriteFileText', handle, 'utf-8', 'Z');
@@ -420,6 +421,11 @@ test('a cut connection fails the call, and other threads can end it', { skip }, 
   failed = await begin(sftp);
   sftp.Disconnect();
   await failed();
+  assert.strictEqual(sftp.IsConnected, false);
+
+  // A progress function may do so, and ask something afterwards.
+  sftp = connect(port, { PercentDone: (percent) => { if (percent > 20) sftp.Disconnect(), sftp.FileExists('slow.bin', true); } });
+  assert.strictEqual(sftp.DownloadFileByName('slow.bin', dir('ended.back')), false);
   assert.strictEqual(sftp.IsConnected, false);
 
   sftp = connect(port);
