@@ -48,10 +48,9 @@ bool cryptPrivateBlob(bool encrypting, std::string_view password, PuttyFile& fil
 }
 
 // Over the private blob as it is when decrypted.
-bool computeMac(const PuttyFile& file, std::string_view password, DataBuffer& out) {
+bool computeMac(const PuttyFile& file, std::string_view comment, std::string_view password, DataBuffer& out) {
   SecretBytes message, key;
-  for (const auto field :
-       {file.algorithm, file.encryption, file.comment, file.publicBlob.view(), file.privateBlob.view()}) {
+  for (const auto field : {file.algorithm, file.encryption, comment, file.publicBlob.view(), file.privateBlob.view()}) {
     if (!sshPutString(field, message)) return false;
   }
   if (!file.version3) appendDigest("putty-private-key-file-mac-key", password, key);
@@ -127,16 +126,23 @@ bool fromPuttyPrivateKey(const XString& text, const XString& password, _qxPublic
   key.clear();
   comment.clear();
   PuttyFile file;
-  SecretBytes storedMac, mac;
+  SecretBytes storedMac;
   if (!parse(text.view(), file, storedMac, log)) return false;
   const bool encrypted = file.encryption == kEncrypted;
   const std::string_view secret = encrypted ? password.view() : std::string_view();
   if (encrypted && !cryptPrivateBlob(false, secret, file, log)) return false;
-  if (!computeMac(file, secret, mac) ||
-      !constantTimeEquals(mac.getData(), mac.getSize(), storedMac.getData(), storedMac.getSize()))
+  const auto macFits = [&](std::string_view commentBytes) {
+    SecretBytes mac;
+    return computeMac(file, commentBytes, secret, mac) &&
+           constantTimeEquals(mac.getData(), mac.getSize(), storedMac.getData(), storedMac.getSize());
+  };
+  XString told;
+  DataBuffer onWindows;  // where PuTTY wrote the comment in the code page of the system
+  if (!told.setFromUtf8N(file.comment.data(), file.comment.size())) return false;
+  if (!macFits(file.comment) &&
+      !(told.getConvertedMaybePreamble("windows-1252", false, onWindows) && macFits(onWindows.view())))
     return refuse(encrypted ? "The MAC does not match. Password may be incorrect." : "The MAC does not match.", log);
-  return publicKeyBlobsToKey(file.publicBlob, file.privateBlob, false, key, log) &&
-         comment.setFromUtf8N(file.comment.data(), file.comment.size());
+  return publicKeyBlobsToKey(file.publicBlob, file.privateBlob, false, key, log) && comment.copyFromX(told);
 }
 
 bool toPuttyPrivateKey(const _qxPublicKey& key, const XString& password, std::string_view comment, StringBuffer& out,
@@ -153,7 +159,8 @@ bool toPuttyPrivateKey(const _qxPublicKey& key, const XString& password, std::st
   DataBuffer mac;
   StringBuffer macText;
   if ((encrypted && !appendGlobalRandomBytes(-file.privateBlob.getSize() % kBlockSize, file.privateBlob)) ||
-      !computeMac(file, password.view(), mac) || (encrypted && !cryptPrivateBlob(true, password.view(), file, log)))
+      !computeMac(file, file.comment, password.view(), mac) ||
+      (encrypted && !cryptPrivateBlob(true, password.view(), file, log)))
     return false;
   mac.toHexString(macText);
   macText.toLowerCase();

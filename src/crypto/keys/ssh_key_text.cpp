@@ -56,8 +56,10 @@ bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase
   const LogContextExitor context(log, "loadOpenSshPublicKey");
   clear();
   comment.clear();
-  if (text.getSizeUtf8() <= kLongestPath && !text.containsSubstringUtf8("ssh-") &&
-      !text.containsSubstringUtf8("BEGIN SSH") && !looksLikeOpenSshPublicKey(text.getUtf8Sb())) {
+  // Folders have names such as "ssh-keys", but each key begins with the size of its type, which is AAAA.
+  const bool isKey = text.containsSubstringUtf8("AAAA") &&
+                     (text.containsSubstringUtf8("ssh-") || looksLikeOpenSshPublicKey(text.getUtf8Sb()));
+  if (text.getSizeUtf8() <= kLongestPath && !isKey && !text.containsSubstringUtf8("BEGIN SSH")) {
     log.LogInfo("This must be a filename and not the actual key content.");
     if (!replaceByFile(text, log)) return false;
   }

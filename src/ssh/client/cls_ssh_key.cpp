@@ -123,8 +123,7 @@ bool ClsSshKey::FromOpenSshPrivateKey(XString&& text) {
 
 bool ClsSshKey::FromPuttyPrivateKey(XString&& text) {
   MethodFrame frame(*this, "FromPuttyPrivateKey");
-  const bool isPem = !text.containsSubstringUtf8(kPuttyMark) && text.containsSubstringUtf8("BEGIN");
-  const bool ok = isPem ? loadPrivate(text, frame.log) : loadPutty(text, frame.log);
+  const bool ok = loadPrivate(text, frame.log);
   text.secureClear();
   return frame.done(ok);
 }

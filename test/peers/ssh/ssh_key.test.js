@@ -56,8 +56,8 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
     // What they write.
     for (const options of [['--ppk-param', 'version=2', '--new-passphrase', dir('password')], ['--new-passphrase', dir('none')]]) {
       run('puttygen', [dir(name), '-O', 'private', '-o', dir('out'), '--old-passphrase', dir('password'), ...options]);
-      assert.strictEqual(must(load('FromPuttyPrivateKey', read('out')), 'ToOpenSshPublicKey'), line);
-      assert.strictEqual(must(load('FromOpenSshPrivateKey', dir('out')), 'ToOpenSshPublicKey'), line); // by its path
+      for (const method of ['FromPuttyPrivateKey', 'FromOpenSshPrivateKey'])
+        for (const textOrPath of [read('out'), dir('out')]) assert.strictEqual(must(load(method, textOrPath), 'ToOpenSshPublicKey'), line);
     }
     if (type !== 'ed25519') {
       run('ssh-keygen', ['-q', '-p', '-m', 'PEM', '-P', PASSWORD, '-N', PASSWORD, '-f', dir(name)]);
@@ -65,7 +65,10 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
       assert.strictEqual(blobOf(must(load('FromXml', must(key, 'ToXml')), 'ToOpenSshPublicKey')), expected);
     }
     const option = 'command="say \\"ssh-rsa\\" twice",no-pty';
-    for (const [method, text] of [['FromOpenSshPublicKey', line], ['FromOpenSshPublicKey', `${option} ${line}`], ['FromRfc4716PublicKey', read('rfc')]]) {
+    for (const [method, text] of [
+      ['FromOpenSshPublicKey', line], ['FromOpenSshPublicKey', dir('ssh-keys/joe.pub', line)], ['FromOpenSshPublicKey', `${option} ${line}`],
+      ['FromRfc4716PublicKey', read('rfc')],
+    ]) {
       const open = load(method, text);
       assert.strictEqual(open.IsPrivateKey, false);
       assert.strictEqual(must(open, 'ToOpenSshPublicKey'), line);
@@ -73,6 +76,11 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
     }
   });
 }
+
+test('a comment as PuTTY writes it on Windows', () => {
+  run('sh', ['-c', 'puttygen -q -t rsa -b 1024 -C "$(printf "b\\374ro")" -o "$0" --new-passphrase "$1" --ppk-param version=2', dir('ansi'), dir('password')]);
+  assert.strictEqual(load('FromPuttyPrivateKey', dir('ansi')).Comment, 'büro');
+});
 
 test('new keys, and what is refused', () => {
   const key = new tolvane.SshKey();
