@@ -2892,7 +2892,7 @@ export class Ftp2 extends ReportingObject {
   SetModeZ(): boolean;
   /** `SetModeZ` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   SetModeZAsync(): Task;
-  /** `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this. */
+  /** `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this; empty: over none. */
   SetOldestDateStr(date: string): void;
   /** Turns on `Microsoft-TLS-1.2-Workaround`, for some old servers, or off with `No-` before it. */
   SetOption(name: string): boolean;

@@ -405,7 +405,7 @@ class ClsFtp2 : public _clsTls {
   bool SyncLocalTree(const XString& localRoot, int32_t mode, ProgressEvent* events);
   /// The same as `SyncLocalTree`, without the folders below.
   bool SyncLocalDir(const XString& localRoot, int32_t mode, ProgressEvent* events);
-  /// `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this.
+  /// `SyncLocalTree` and `SyncLocalDir` pass over files that are older than this; empty: over none.
   void SetOldestDateStr(const XString& date);
   /// Uploads a local folder with all that is below it into the current remote one.
   bool PutTree(const XString& localDir, ProgressEvent* events);

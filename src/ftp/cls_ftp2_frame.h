@@ -9,7 +9,9 @@ class ClsFtp2::Frame : public CommandFrame {
  public:
   using CommandFrame::CommandFrame;
   // A path or name that the script gave, as it goes into a command.
-  bool toServer(_qxFtp2& ftp, const XString& text, std::string& out) { return ftp.toServer(text.view(), out, log); }
+  bool toServer(_qxFtp2& ftp, const XString& text, std::string& out) {
+    return ftp.pathToServer(text.view(), out, sp, log);
+  }
 };
 
 }  // namespace tolvane

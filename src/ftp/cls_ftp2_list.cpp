@@ -71,7 +71,7 @@ bool ClsFtp2::RenameRemoteFile(const XString& from, const XString& to, ProgressE
 bool ClsFtp2::setTime(int64_t time, const XString& path, SocketParams& sp, LogBase& log) {
   std::string bytes;
   if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
-  return m_ftp.toServer(path.view(), bytes, log) && m_ftp.setModified(bytes, time, sp, log);
+  return m_ftp.pathToServer(path.view(), bytes, sp, log) && m_ftp.setModified(bytes, time, sp, log);
 }
 
 bool ClsFtp2::SetRemoteFileDateTimeStr(const XString& date, const XString& path, ProgressEvent* events) {
@@ -250,7 +250,7 @@ int64_t ClsFtp2::sizeNamed(const XString& name, SocketParams& sp, LogBase& log) 
   int64_t size = -1;
   if (const FtpEntry* known = m_ftp.entryNamed(name.view())) size = known->size;
   std::string bytes;
-  if (size < 0 && m_ftp.toServer(name.view(), bytes, log) && !m_ftp.getSize(bytes, size, sp, log) &&
+  if (size < 0 && m_ftp.pathToServer(name.view(), bytes, sp, log) && !m_ftp.getSize(bytes, size, sp, log) &&
       m_ftp.connection() && m_ftp.m_lastReply.code != 550) {  // it knows no SIZE
     FtpListing listing;
     if (m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
@@ -310,7 +310,7 @@ bool ClsFtp2::timeOf(Time which, const XString& name, TolvaneSysTime& out, Socke
   FtpListing listing;
   std::string bytes;
   if (int64_t time = 0; !entry && which == &FtpEntry::modified && m_ftp.m_features.mdtm &&
-                        m_ftp.toServer(name.view(), bytes, log)) {  // one question in place of a whole listing
+                        m_ftp.pathToServer(name.view(), bytes, sp, log)) {  // one question in place of a whole listing
     if (m_ftp.getModified(bytes, time, sp, log)) {
       setLocal(time - m_ftp.clockAhead(), out);
       return true;

@@ -41,7 +41,7 @@ bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, Progr
 bool ClsFtp2::receive(const XString& remotePath, DataBuffer& out, SocketParams& sp, LogBase& log) {
   log.LogDataX("remotePath", remotePath);
   std::string path;
-  return m_ftp.toServer(remotePath.view(), path, log) && m_ftp.downloadToMemory(path, out, sp, log);
+  return m_ftp.pathToServer(remotePath.view(), path, sp, log) && m_ftp.downloadToMemory(path, out, sp, log);
 }
 
 bool ClsFtp2::GetRemoteFileBinaryData(const XString& remotePath, DataBuffer& out, ProgressEvent* events) {
@@ -198,7 +198,7 @@ bool ClsFtp2::putBytes(const DataBuffer& bytes, const XString& remotePath, bool 
   log.LogDataX("remotePath", remotePath);
   std::string path;
   DataBuffer copy;  // the script may change its bytes during a wait
-  if (!m_ftp.toServer(remotePath.view(), path, log) || !copy.copyFrom(bytes)) return false;
+  if (!m_ftp.pathToServer(remotePath.view(), path, sp, log) || !copy.copyFrom(bytes)) return false;
   MemoryDataSource source;
   source.initializeMemSource(copy.getData(), copy.getSize());
   return m_ftp.upload(path, source, {.append = append, .size = int64_t(bytes.getSize())}, sp, log);
@@ -362,7 +362,7 @@ int32_t ClsFtp2::MPutFiles(const XString& localPattern, ProgressEvent* events) {
     localPath.setFromUtf8(walk.fullPath(*entry).c_str());
     std::string name;
     log.pushNullLogging(true);
-    const bool ok = m_ftp.toServer(entry->name, name, log) && m_ftp.uploadFile(localPath, name, {}, sp, log);
+    const bool ok = m_ftp.pathToServer(entry->name, name, sp, log) && m_ftp.uploadFile(localPath, name, {}, sp, log);
     log.popNullLogging();
     if (ok) {
       ++numFiles;

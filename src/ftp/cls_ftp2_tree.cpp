@@ -51,7 +51,10 @@ void ClsFtp2::SetOldestDateStr(const XString& date) {
   MethodFrame frame(*this, "SetOldestDateStr");
   frame.quiet();
   TolvaneSysTime time;
-  if (time.setFromRfc822(date.getUtf8(), frame.log)) m_oldestDate = time.toUnixTime64();
+  if (date.isEmpty())
+    m_oldestDate = FtpEntry::kNoTime;
+  else if (time.setFromRfc822(date.getUtf8(), frame.log))
+    m_oldestDate = time.toUnixTime64();
 }
 
 bool ClsFtp2::PutTree(const XString& localDir, ProgressEvent* events) {

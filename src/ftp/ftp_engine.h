@@ -110,6 +110,8 @@ class _qxFtp2 {
   bool scriptCommand(const XString& line, SocketParams& sp, LogBase& log);  // that may change anything
   bool keepAlive(SocketParams& sp, LogBase& log);                           // NOOP, when nothing was said for a while
   bool toServer(std::string_view text, std::string& out, LogBase& log);
+  // A name of the listing means the file that is listed, whatever charset it is in.
+  bool pathToServer(std::string_view path, std::string& out, SocketParams& sp, LogBase& log);
   static bool isOneLine(std::string_view line, LogBase& log);
   std::string_view commandCharset() const { return m_commandsAreUtf8 ? "utf-8" : m_commandCharset.view(); }
   std::string_view listingCharset() const { return m_listingsAreUtf8 ? "utf-8" : m_listingCharset.view(); }
@@ -186,6 +188,7 @@ class _qxFtp2 {
   bool loadListing(SocketParams& sp, LogBase& log);  // the one that questions by index ask, fetched once
   FtpEntry* entryAt(int32_t index);
   const FtpEntry* entryNamed(std::string_view name);  // null also after a change
+  const FtpEntry* listedAs(std::string_view name);
   int32_t listingSize() const { return int32_t(m_listing.entries.size()); }
   void dropListing();
   void markListingChanged() { m_listingChanged = true; }

@@ -169,6 +169,14 @@ int64_t timeOfDay(string_view text) {
   return hour * kSecondsPerHour + minute * kSecondsPerMinute + second;
 }
 
+// +0100, in seconds.
+int64_t zoneOf(string_view text) {
+  const int64_t digits = text.size() == 5 && (text[0] == '+' || text[0] == '-') ? number(text.substr(1)) : -1;
+  if (digits < 0) return kNone;
+  const int64_t seconds = digits / 100 * kSecondsPerHour + digits % 100 * kSecondsPerMinute;
+  return text[0] == '-' ? -seconds : seconds;
+}
+
 int64_t moment(int64_t year, int64_t month, int64_t day, int64_t time) {
   if (year < 0 || month < 1 || month > 12 || day < 1 || day > 31 || time < 0) return kNone;
   if (year < 100) year += year < 70 ? 2000 : 1900;
@@ -325,6 +333,12 @@ class Parser {
       if (words[i + 1].size() == 10 && words[i + 1][4] == '-') {
         time = dateOf(words[i + 1], timeOfDay(words[i + 2]));
         lastAt = i + 2;
+        // With fractions of the second comes the time zone: "2026-12-26 08:36:10.000000000 +0100".
+        const int64_t zone = words[i + 2].find('.') == string_view::npos ? kNone : zoneOf(words[i + 3]);
+        if (time != kNone && zone != kNone) {
+          time -= zone;
+          ++lastAt;
+        }
         if (time != kNone) return true;
       }
       if (i + 3 >= words.count) continue;
@@ -345,6 +359,12 @@ class Parser {
       }
       if (month == 0 || day == 0) continue;
       time = clock >= 0 ? momentOfThisYear(month, day, clock) : moment(year, month, day, 0);
+      // Behind the seconds comes the year: "Dec 26 08:36:10 2026".
+      const int64_t yearBehind = clock >= 0 && lastWord.size() == 8 ? number(words[i + 4]) : -1;
+      if (yearBehind >= 1900 && yearBehind <= 9999 && i + 5 < words.count) {
+        time = moment(yearBehind, month, day, clock);
+        ++lastAt;
+      }
       return true;
     }
     return false;

@@ -141,14 +141,33 @@ FtpEntry* _qxFtp2::entryAt(int32_t index) {
   return index >= 0 && index < listingSize() ? &m_listing.entries[size_t(index)] : nullptr;
 }
 
-const FtpEntry* _qxFtp2::entryNamed(std::string_view name) {
-  if (!m_listingLoaded || m_listingChanged) return nullptr;
+const FtpEntry* _qxFtp2::entryNamed(std::string_view name) { return m_listingChanged ? nullptr : listedAs(name); }
+
+const FtpEntry* _qxFtp2::listedAs(std::string_view name) {
   if (m_names.empty()) {
     m_names.reserve(m_listing.entries.size());
     for (size_t i = 0; i < m_listing.entries.size(); ++i) m_names.emplace(m_listing.entries[i].name, i);
   }
   const auto found = m_names.find(name);
   return found == m_names.end() ? nullptr : &m_listing.entries[found->second];
+}
+
+// Many servers have old names in another charset than the one that they announce. But some only list in another one.
+bool _qxFtp2::pathToServer(std::string_view path, std::string& out, SocketParams& sp, LogBase& log) {
+  if (!toServer(path, out, log)) return false;
+  const FtpEntry* const listed = listedAs(path);
+  if (!listed || !listed->isSafeInCommands() || listed->inCommand() == out) return true;
+  const std::string bytes(listed->inCommand());
+  const bool isDir = listed->kind == FtpEntry::Directory;
+  const auto isThere = [&](std::string_view name) {
+    int64_t size = 0;
+    bool answer = false;
+    return isDir ? isDirectory(name, answer, sp, log) && answer : getSize(name, size, sp, log);
+  };
+  log.pushNullLogging(true);
+  if (!isThere(out) && m_control && isThere(bytes)) out = bytes;
+  log.popNullLogging();
+  return true;
 }
 
 }  // namespace tolvane

@@ -348,13 +348,14 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
 }
 
 bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload how, SocketParams& sp, LogBase& log) {
+  // A text has other sizes on the server, so it begins anew.
+  const bool resumes = std::exchange(m_restartNext, false) && !how.append && !how.keepsProgress && m_wantedType == 'I';
   if (path.empty()) return refuse("Remote filename argument is an empty string!", log);
   FileDataSource file;
   if (!file.openDataSourceFile(localPath, log)) return false;
   how.size = file.getFileSize64(log);
   if (how.size < 0) return refuse("Failed to get local file size.", "localFilePath", localPath, log);
-  // A text has other sizes on the server, so it begins anew.
-  if (!how.append && !how.keepsProgress && std::exchange(m_restartNext, false) && m_wantedType == 'I') {
+  if (resumes) {
     int64_t there = 0;
     if (!getSize(path, there, sp, log)) {
       if (m_lastReply.code != 550) return refuse("Unable to resume upload.", log);

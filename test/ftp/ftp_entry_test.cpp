@@ -39,6 +39,10 @@ TEST(FtpListing, everyFormat) {
       {"drwxr-xr-x   2 joe   4096 Dec 28 08:31 d", "dir -1 20251228083100 joe/ drwxr-xr-x d"},
       {"lrwxrwxrwx   1 0     0    5 Feb 29 10:00 l -> ../x", "link 5 20240229100000 0/0 lrwxrwxrwx l"},
       {"-rw-r--r--   1 joe   users   6 2026-12-26 08:36 a", "file 6 20261226083600 joe/users -rw-r--r-- a"},
+      {"-rw-r--r--   1 joe   users   6 2026-12-26 08:36:10.123456789 +0130 a\n"
+       "-rw-r--r--   1 joe   users   6 Dec 26 08:36:10 2025 a\n-rw-r--r--   1 joe   users   6 Dec 26 08:36 2025 a",
+       "file 6 20261226070610 joe/users -rw-r--r-- a|file 6 20251226083610 joe/users -rw-r--r-- a|"
+       "file 6 20261226083600 joe/users -rw-r--r-- 2025 a"},
       {"-rw-r--r--   1 joe   users   6 26 Dec 08:36 a", "file 6 20261226083600 joe/users -rw-r--r-- a"},
       {"-rw-r--r--   1 joe   users   6 26. Dez 08:36 a\n-rw-r--r--   1 joe   users   6 d\xE9"
        "c. 26 08:36 b\n-rw-r--r--   1 joe   users   6 12月 26  2020 c",
@@ -114,7 +118,7 @@ TEST(FtpListing, namesKeepTheirBytes) {
   const struct {
     const char* name;
     bool inCommands, locally;
-  } cases[] = {{"a b", true, true},   {"..a", true, true},     {"a/b", false, false}, {"../x", false, false},
+  } cases[] = {{"a b", true, true},   {"..a", true, true},  {"a/b", false, false},   {"../x", false, false},
                {"a\\b", true, false}, {"a\tb", true, true}, {"a\x01", false, false}, {"", false, false}};
   for (const auto& one : cases) {
     FtpEntry entry;

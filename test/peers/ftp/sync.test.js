@@ -41,6 +41,12 @@ for (const [name, settings] of [['vsftpd', {}], ['vsftpd', { use_localtime: 'YES
     must(ftp, 'SyncLocalTree', local, 2);
     must(ftp, 'SyncRemoteTree', local, 2);
     assert.deepStrictEqual([seen(local).a[0], seen(server.root)], ['newer the', seen(local)]);
+    for (const [oldest, files] of [['Tue, 20 Jan 2099 10:00:00 GMT', {}], ['', seen(local)]]) {
+      const late = dir(`${name}${zone}-late`);
+      ftp.SetOldestDateStr(oldest);
+      must(ftp, 'SyncLocalTree', late, 1);
+      assert.deepStrictEqual(seen(late), files);
+    }
     assert.deepStrictEqual(fs.readdirSync(server.root).filter((file) => file.includes('unfinished')), []);
   });
 }
@@ -89,6 +95,9 @@ test('a file is that file in any charset, and links to what is not there ask for
   const local = plant(dir('charset'), { 'ä.txt': 'new' }, 1.9e9);
   must(ftp, 'SyncRemoteTree', local, 2);
   assert.deepStrictEqual(fs.readdirSync(server.root, 'latin1'), ['\xe4.txt']);
+  assert.strictEqual(must(ftp, 'GetRemoteFileTextData', must(ftp, 'GetFilename', 0)), 'new');
+  must(ftp, 'RenameRemoteFile', 'ä.txt', 'ü.txt');
+  assert.deepStrictEqual(fs.readdirSync(server.root), ['ü.txt']);
 
   plant(`${server.root}/archive`, { a: 'a' });
   fs.symlinkSync('/nowhere/disk', path.join(local, 'archive'));
@@ -130,6 +139,8 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
     must(ftp, method, ...args);
     assert.strictEqual(ftp.RestartNext, false, method);
   }
+  ftp.RestartNext = true;
+  assert.deepStrictEqual([ftp.PutFile(dir('missing'), 'a'), ftp.RestartNext], [false, false]);
 
   // An older copy is no part of the file whose download broke off.
   let numLooks = 0;
