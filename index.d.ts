@@ -7247,11 +7247,14 @@ export class SFtp extends ReportingObject {
   RenameFileOrDir(oldPath: string, newPath: string): boolean;
   /** `RenameFileOrDir` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   RenameFileOrDirAsync(oldPath: string, newPath: string): Task;
-  /** Goes on where a download broke off, or downloads what a local file still lacks. */
+  /**
+   * Goes on where a download broke off, or downloads what a local file still lacks. If that is the beginning of
+   * another file, it is replaced.
+   */
   ResumeDownloadFileByName(remotePath: string, localPath: string): boolean;
   /** `ResumeDownloadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeDownloadFileByNameAsync(remotePath: string, localPath: string): Task;
-  /** Uploads what a remote file still lacks. */
+  /** Uploads what a remote file still lacks. If that is the beginning of another file, it is replaced. */
   ResumeUploadFileByName(remotePath: string, localPath: string): boolean;
   /** `ResumeUploadFileByName` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   ResumeUploadFileByNameAsync(remotePath: string, localPath: string): Task;

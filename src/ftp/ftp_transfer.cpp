@@ -14,6 +14,7 @@
 #include "io/limited_buffer.h"
 #include "io/staged_file.h"
 #include "io/unfinished_name.h"
+#include "net/files/end_of_part.h"
 #include "platform/system.h"
 
 namespace tolvane {
@@ -66,19 +67,6 @@ class RestSink : public _qxOutput {
   std::string_view m_part;
   bool m_isOther = false;
 };
-
-// The bytes of a local file before that offset: enough to know it by.
-std::string bytesBefore(const char* path, int64_t offset) {
-  constexpr int64_t kEnough = 65536;
-  std::string bytes(size_t(std::min(offset, kEnough)), '\0');
-  TolvaneHandle file;
-  uint32_t error = 0;
-  LogNull noLog;
-  const bool ok = FileSys::openForReadInto(file, path, error, noLog) &&
-                  readFileAt(file.descriptor(), uint64_t(offset) - bytes.size(), bytes.data(), bytes.size()) ==
-                      int64_t(bytes.size());
-  return ok ? bytes : "";
-}
 
 class CountingSend : public _qxSendOnSocketCb {
  public:
@@ -252,7 +240,7 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
       start = 0;
     }
     if (!m_control || sp.m_aborted) return false;
-    if (continues || appends) known = bytesBefore(partPath, start);
+    if (continues || appends) known = endOfPart(partPath, start);
     if (continues) began = part.modified;
   }
   std::optional<StagedFile> target;
@@ -381,7 +369,7 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
 
 std::optional<bool> _qxFtp2::isPartOf(const char* localPath, std::string_view path, int64_t size, SocketParams& sp,
                                       LogBase& log) {
-  const std::string known = bytesBefore(localPath, size);
+  const std::string known = endOfPart(localPath, size);
   DataBuffer there;
   LimitedBuffer sink(there, kLargeAnswer);
   const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* { return &sink; };

@@ -43,11 +43,12 @@ const fetch = (call) => must(has('there'), (random, view) => {
   const [from, to] = [some(random, view.there), random.pick(names)];
   return { text: call(literal(from), literal(to)), change: (now) => { now.here[to] = now.there[from]; } };
 });
-// A part is there already, from whomever.
+// A part is there already, from whomever, or another file of that name.
 const goOn = (call, side, other) => must(has(side), (random, view) => {
   const [name, share] = [some(random, view[side]), random.next()];
   const part = Math.floor(view[side][name].length * share);
-  return { text: `(cut(${side}, ${literal(name)}, ${other}, ${part}), ${call(literal(name))})`, change: (now) => { now[other][name] = now[side][name]; now.open = null; } };
+  const isOther = random.chance(0.2) ? ', true' : '';
+  return { text: `(cut(${side}, ${literal(name)}, ${other}, ${part}${isOther}), ${call(literal(name))})`, change: (now) => { now[other][name] = now[side][name]; now.open = null; } };
 });
 const isOpen = (view) => !!view.open;
 
@@ -144,9 +145,9 @@ module.exports = {
       connectSftp: () => s.Connect('127.0.0.1', world.ssh) && s.AuthenticatePk('root', world.key) && s.InitializeSftp(),
       connectFtp: () => f.Connect() && f.ChangeRemoteDir(world.there),
       other: (name, text) => fs.writeFileSync(folders.there + name, text),
-      cut(from, name, to, size) {
+      cut(from, name, to, size, isOther) {
         fs.rmSync(`${folders.here}.${name}.unfinished`, { force: true });
-        fs.writeFileSync(to + name, fs.readFileSync(from + name, 'utf8').slice(0, size));
+        fs.writeFileSync(to + name, isOther ? '#'.repeat(size) : fs.readFileSync(from + name, 'utf8').slice(0, size));
       },
       run: (task) => new Promise((resolve) => task.Run(() => resolve(task.GetResultBool()))),
       long: (change) => ({ '': 'a'.repeat(5e6), longer: 'b'.repeat(6e6), shorter: 'b'.repeat(4e6), other: 'b'.repeat(5e6) })[change],

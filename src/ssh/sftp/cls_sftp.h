@@ -327,7 +327,8 @@ class ClsSFtp : public _clsTcp {
   /// Downloads a file. The local one is replaced when all has come. What came before a failure stays beside it, as
   /// `.NAME.unfinished`, for `ResumeDownloadFileByName`.
   bool DownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
-  /// Goes on where a download broke off, or downloads what a local file still lacks.
+  /// Goes on where a download broke off, or downloads what a local file still lacks. If that is the beginning of another
+  /// file, it is replaced.
   bool ResumeDownloadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
   /// Downloads a file and appends it to a `BinData`.
   bool DownloadBd(const XString& remotePath, ClsBinData* out, ProgressEvent* events);
@@ -337,7 +338,7 @@ class ClsSFtp : public _clsTcp {
   bool UploadFile(const XString& handle, const XString& fromFilename, ProgressEvent* events);
   /// Uploads a file.
   bool UploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
-  /// Uploads what a remote file still lacks.
+  /// Uploads what a remote file still lacks. If that is the beginning of another file, it is replaced.
   bool ResumeUploadFileByName(const XString& remotePath, const XString& localPath, ProgressEvent* events);
   /// Uploads the bytes of a `BinData`.
   bool UploadBd(ClsBinData* data, const XString& remotePath, ProgressEvent* events);

@@ -1,10 +1,12 @@
 // Downloads: many requests are on their way at once, and what comes is written as it arrives.
 #include <algorithm>
 
+#include "core/call/percent_paused.h"
 #include "core/log/refuse.h"
 #include "io/file_list.h"
 #include "io/staged_file.h"
 #include "io/unfinished_name.h"
+#include "net/files/end_of_part.h"
 #include "ssh/sftp/sftp_client.h"
 
 namespace tolvane {
@@ -209,6 +211,20 @@ bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& l
   return (modified == 0 && accessed == 0) || file.setFileTimes(accessed, modified ? modified : accessed, log);
 }
 
+std::optional<bool> SftpClient::isPartOf(const char* localPath, string_view handle, uint64_t size, SocketParams& sp,
+                                         LogBase& log) {
+  const std::string known = isCoZServer ? "" : endOfPart(localPath, int64_t(size));  // that one reads in sequence
+  if (known.empty()) return std::nullopt;
+  DataBuffer there;
+  OutputDataBuffer sink(there);
+  Received received;
+  const PercentPaused paused(sp.m_monitor);
+  const uint64_t countBefore = xferByteCount;
+  const bool isRead = downloadToOutput(handle, {size - known.size(), known.size()}, sink, received, sp, log);
+  xferByteCount = countBefore;
+  return isRead ? std::optional(known.starts_with(there.view())) : std::nullopt;  // the file there may end before
+}
+
 bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& attr, const XString& localPath,
                              SocketParams& sp, LogBase& log) {
   const bool tells = how != As::InTree;
@@ -219,9 +235,18 @@ bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& att
   FileStatus part;
   const bool hasPart = how == As::Resumed && FileSys::status(unfinishedPath(localPath.view()).c_str(), part);
   // It may be that of an older file.
-  const bool continues = hasPart && part.size <= attr.size && part.modified == attr.modifyTime.seconds;
+  bool continues = hasPart && part.size <= attr.size && part.modified == attr.modifyTime.seconds;
   // Without one the file itself may be a part, from whomever.
-  const bool appends = how == As::Resumed && !hasPart && FileSys::status(localPath.getUtf8(), existing);
+  bool appends = how == As::Resumed && !hasPart && FileSys::status(localPath.getUtf8(), existing);
+  if (appends || continues) {
+    const std::string path = appends ? localPath.getUtf8() : unfinishedPath(localPath.view());
+    const uint64_t size = appends ? existing.size : part.size;
+    if (isPartOf(path.c_str(), handle, range.untilEnd ? size : std::min(size, attr.size), sp, log) == false) {
+      log.LogInfo("What is here is no part of this file, and is replaced.");
+      appends = continues = false;
+    }
+    if (!isReady() || sp.hasAnyError()) return false;
+  }
   if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
                 : file.beginArriving(localPath, {.mode = attr.modeOfNewFile(), .continues = continues}, log)))
     return refuse("Failed to create output file on local filesystem.", log);

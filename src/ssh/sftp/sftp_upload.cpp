@@ -173,8 +173,22 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
     return refuse("The server does not tell whether the file is there.", log);
   if (exists && (!attr.hasSize || attr.size > INT64_MAX))
     return refuse("The server does not tell how much of the file is there.", log);
-  const int64_t remoteSize = exists ? int64_t(attr.size) : 0;
-  const char* const disposition = exists ? "openExisting" : "createNew";
+  int64_t remoteSize = exists ? int64_t(attr.size) : 0;
+  const char* disposition = exists ? "openExisting" : "createNew";
+  FileStatus here;
+  if (remoteSize > 0 && FileSys::status(localPath.getUtf8(), here) && attr.size <= here.size) {
+    Opened part;  // where nobody may read it, its size has to do
+    LogNull quiet;
+    if (sftpOpenFile(true, remotePath, "readOnly", "openExisting", XString(), part, sp, quiet)) {
+      if (isPartOf(localPath.getUtf8(), part.handle, attr.size, sp, log) == false) {
+        log.LogInfo("What the server has is no part of this file, and is replaced.");
+        disposition = "createTruncate";
+        remoteSize = 0;
+      }
+      closeAfterDownload(true, part.handle, sp, log);
+    }
+    if (!isReady() || sp.hasAnyError()) return false;
+  }
   if (!sftpOpenFile(false, remotePath, accessForUpload(), disposition, localPath, remote, sp, log)) return false;
   const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);
   clearCache();

@@ -163,6 +163,15 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
   assert.strictEqual(sftp.XferByteCount, 1);
   assert.ok(fs.readFileSync(dir('back.part')).equals(content));
   must(sftp, 'ResumeDownloadFileByName', 'part.bin', dir('back.part'));
+  for (const size of [70000, 200000, 250000]) { // what is there may be another file, such as that of last month
+    fs.writeFileSync(dir('back.part'), Buffer.alloc(size, 'old'));
+    must(sftp, 'ResumeDownloadFileByName', 'part.bin', dir('back.part'));
+    assert.ok(fs.readFileSync(dir('back.part')).equals(content));
+    if (size > content.length) continue;
+    fs.writeFileSync(dir('part.bin'), Buffer.alloc(size, 'old'));
+    must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
+    assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
+  }
   must(sftp, 'UploadFileByName', 'dated.bin', local);
   must(sftp, 'DownloadFileByName', 'dated.bin', dir('dated.back'));
   assert.deepStrictEqual(['part.bin', 'dated.bin', 'dated.back'].map((name) => fs.statSync(dir(name)).mtimeMs), [1e12, 1e12, 1e12]);
