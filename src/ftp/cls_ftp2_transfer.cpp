@@ -325,8 +325,9 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
     }
     MemDataObjSource chunk;
     chunk.initWindow(&file, there, wanted);
-    ok = m_ftp.upload(path, chunk, {.append = there != 0, .binary = true, .size = wanted, .keepsProgress = true}, sp,
-                      log);
+    const _qxFtp2::Upload how = {
+        .append = there != 0, .binary = true, .size = wanted, .keepsProgress = true, .sentBefore = uint64_t(sent)};
+    ok = m_ftp.upload(path, chunk, how, sp, log);
     if (sp.m_aborted || sp.abortCheck(log)) {
       ok = refuse("Large file upload aborted by application.", log);
     }

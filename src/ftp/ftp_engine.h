@@ -143,6 +143,7 @@ class _qxFtp2 {
     bool binary = false;         // whatever the type is
     int64_t size = 0;            // for the percentage
     bool keepsProgress = false;  // which is that of more than this file
+    uint64_t sentBefore = 0;     // by the same call, and told with it
   };
   bool upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log);
   // Goes on where an earlier upload has stopped, if that was asked for.

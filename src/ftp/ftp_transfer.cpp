@@ -71,15 +71,16 @@ class RestSink : public _qxOutput {
 class CountingSend : public _qxSendOnSocketCb {
  public:
   CountingSend(const Socket2::SendFigures& figures, std::atomic<uint64_t>& count)
-      : m_figures(figures), m_count(count) {}
+      : m_figures(figures), m_count(count), m_before(count) {}
   bool onChunkSent(SocketParams&, LogBase&) override {
-    m_count = m_figures.totalSent;
+    m_count = m_before + m_figures.totalSent;
     return true;
   }
 
  private:
   const Socket2::SendFigures& m_figures;
   std::atomic<uint64_t>& m_count;
+  const uint64_t m_before;
 };
 
 // A text on its way to a server that wants every line to end with CR LF.
@@ -289,7 +290,7 @@ bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, Soc
   source.m_progressByBytes = true;
   if (m_modeZ) {
     if (!data->deflateFromSource(source, sp, log)) return false;
-    m_bytesSent = source.m_bytesRead;
+    m_bytesSent += source.m_bytesRead;
     return true;
   }
   Socket2::SendFigures figures;
@@ -300,7 +301,7 @@ bool _qxFtp2::sendAll(Transfer& transfer, DataSource& source, uint64_t size, Soc
 }
 
 bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& how, SocketParams& sp, LogBase& log) {
-  m_bytesSent = 0;
+  m_bytesSent = how.sentBefore;
   m_uploadRate = 0;
   m_restartNext = false;  // also when this is nothing that can be continued: a later file is another one
   if (path.empty()) return refuse("Remote filename argument is an empty string!", log);
@@ -328,7 +329,7 @@ bool _qxFtp2::upload(std::string_view path, DataSource& source, const Upload& ho
     return refuse("The FTP server refuses the upload.", "reply", m_lastReply.text.c_str(), log);
   }
   const bool isComplete = endTransfer(transfer, moved, sp, log);
-  m_uploadRate = rateOf(m_bytesSent, began);
+  m_uploadRate = rateOf(m_bytesSent - how.sentBefore, began);
   const bool isDoubtful = (transfer.endsOddly || m_modeZ) && !how.append && type == 'I';
   const bool ok = isComplete && (!isDoubtful || hasWhole(path, int64_t(m_bytesSent), sp, log));
   const bool hasCrc = check && source.m_bytesRead != 0;  // servers give none for an empty file

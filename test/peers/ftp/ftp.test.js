@@ -89,6 +89,7 @@ for (const name of names) {
     fs.utimesSync(local, 1e9, 1e9);
     must(ftp, 'LargeFileUpload', local, 'part', 4);
     assert.ok(fs.readFileSync(there).equals(fs.readFileSync(local)));
+    assert.strictEqual(ftp.AsyncBytesSent, 9); // in three pieces
     // A refusal leaves an existing local file alone.
     assert.strictEqual(ftp.GetFile('missing', local), false);
     assert.strictEqual(fs.statSync(local).size, 300011);
