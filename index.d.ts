@@ -7432,7 +7432,10 @@ export class SFtpFile extends TolvaneObject {
   GetLastModifiedDt(): QxDateTime | null;
 }
 
-/** Copies files and folders over SSH, on a connected and logged-in `Ssh` object: see `UseSsh`. */
+/**
+ * Copies files and folders over SSH, on a connected and logged-in `Ssh` object: see `UseSsh`. Remote paths without
+ * a `/` in front begin in the home folder of the login, and so does `~/`.
+ */
 export class Scp extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
@@ -7452,7 +7455,10 @@ export class Scp extends ReportingObject {
   SyncMustNotMatchDir: string;
   /** Keywords that change rare details of this object; empty at first. */
   UncommonOptions: string;
-  /** The access rights of uploaded files, such as `0644`; empty: those that they have here. */
+  /**
+   * The access rights of uploaded files, such as `0644`; empty: those that they have here, or those of the file
+   * that is replaced.
+   */
   UnixPermOverride: string;
   /** Downloads a file and appends it to a `BinData`. */
   DownloadBd(remotePath: string, out: BinData): boolean;

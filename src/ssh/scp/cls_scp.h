@@ -13,7 +13,8 @@ class DataSource;
 class WaitingFrame;
 struct ScpFileInfo;
 
-/// Copies files and folders over SSH, on a connected and logged-in `Ssh` object: see `UseSsh`.
+/// Copies files and folders over SSH, on a connected and logged-in `Ssh` object: see `UseSsh`. Remote paths without a
+/// `/` in front begin in the home folder of the login, and so does `~/`.
 class ClsScp : public ClsBase {
  public:
   static ClsScp* createNew();  // null when memory runs out
@@ -34,7 +35,8 @@ class ClsScp : public ClsBase {
   /// Folders that fit one of these patterns are not mirrored.
   void get_SyncMustNotMatchDir(XString& out) { get(m_filter.m_mustNotMatchDirs, out); }
   void put_SyncMustNotMatchDir(const XString& patterns) { set(m_filter.m_mustNotMatchDirs, patterns); }
-  /// The access rights of uploaded files, such as `0644`; empty: those that they have here.
+  /// The access rights of uploaded files, such as `0644`; empty: those that they have here, or those of the file that is
+  /// replaced.
   void get_UnixPermOverride(XString& out) { get(m_unixPermOverride, out); }
   void put_UnixPermOverride(const XString& octal);  // of uploaded files; empty: their own
 

@@ -31,8 +31,10 @@ bool appendShellWord(string_view path, std::string& command) {
 }
 
 bool appendPathWord(string_view path, uint32_t codePage, std::string& command, LogBase& log) {
+  std::string word(path);
+  if (word.starts_with("~/")) word[0] = '.';  // that, too, is the home directory, and needs no shell to expand it
   DataBuffer bytes;
-  return encodeRemoteName(path, codePage, bytes, log) && appendShellWord(bytes.view(), command);
+  return encodeRemoteName(word, codePage, bytes, log) && appendShellWord(bytes.view(), command);
 }
 
 bool ScpProtocol::refuseLine(const char* why, string_view line) {

@@ -49,6 +49,8 @@ test('copies files, whatever their names are', { skip }, async (t) => {
   assert.deepStrictEqual(fs.readdirSync(dir('names')).sort(), names.slice().sort());
   must(scp, 'UploadString', '-in home', '', 'utf-8');
   assert.strictEqual(must(scp, 'DownloadString', '-in home', 'utf-8'), '');
+  must(scp, 'UploadString', '~/names/home', 'x', 'utf-8');
+  assert.deepStrictEqual(['names/home', '~/names/home'].map((path) => must(scp, 'DownloadString', path, 'utf-8')), ['x', 'x']);
 
   scp.UnixPermOverride = 'rwx';
   assert.strictEqual(scp.UnixPermOverride, '');
@@ -156,7 +158,13 @@ test('what cannot be moved keeps nothing else back, and what breaks off has no n
   assert.strictEqual(scp.SyncTreeUpload(local, 'left/there', 0, true), false);
   assert.strictEqual(fs.readFileSync(dir('left/there/big'), 'utf8'), 'old');
   scp.PercentDone = () => {};
+  const rights = () => fs.statSync(dir('left/there/run')).mode & 0o777;
+  fs.chmodSync(dir('left/there/run'), 0o640);
   must(scp, 'SyncTreeUpload', local, 'left/there', 0, true);
+  assert.strictEqual(rights(), 0o640); // what is replaced keeps them
+  scp.UnixPermOverride = '604';
+  must(scp, 'SyncTreeUpload', local, 'left/there', 0, true);
+  assert.strictEqual(rights(), 0o604);
   assert.strictEqual(fs.statSync(dir('left/there/big')).size, 9e6);
   assert.deepStrictEqual(fs.readdirSync(dir('left/there')).filter((name) => name.includes('unfinished')), []);
 });
