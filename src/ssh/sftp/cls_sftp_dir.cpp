@@ -9,9 +9,11 @@ namespace tolvane {
 
 ClsSFtpFile* ClsSFtpFile::createNew() { return new (std::nothrow) ClsSFtpFile; }
 
-ClsSFtpFile* ClsSFtpFile::createFrom(const SftpEntry& entry) {
+ClsSFtpFile* ClsSFtpFile::createFrom(const SftpEntry& entry, bool inUtc) {
   ClsSFtpFile* const file = createNew();
-  if (file) file->m_entry = entry;
+  if (!file) return nullptr;
+  file->m_entry = entry;
+  file->m_inUtc = inUtc;
   return file;
 }
 
@@ -31,9 +33,8 @@ void ClsSFtpFile::get_FileType(XString& out) {
 
 TolvaneSysTime ClsSFtpFile::timeOf(Time time) const {
   TolvaneSysTime out;
-  const int64_t seconds = (m_entry.attr.*time).seconds;
-  seconds ? out.setFromUnixTime64(false, seconds) : out.getCurrentGmt();
-  out.toLocalTime();
+  out.setFromUnixTime64(false, (m_entry.attr.*time).seconds);
+  if (!m_inUtc) out.toLocalTime();
   return out;
 }
 
@@ -48,11 +49,12 @@ ClsDateTime* ClsSFtpFile::getDate(Time time) const { return ClsDateTime::createF
 
 ClsSFtpDir* ClsSFtpDir::createNew() { return new (std::nothrow) ClsSFtpDir; }
 
-ClsSFtpDir* ClsSFtpDir::createFrom(std::vector<SftpEntry>&& entries, std::string_view path) {
+ClsSFtpDir* ClsSFtpDir::createFrom(std::vector<SftpEntry>&& entries, std::string_view path, bool inUtc) {
   ClsSFtpDir* const dir = createNew();
   if (!dir) return nullptr;
   dir->m_entries = std::move(entries);
   dir->m_path = path;
+  dir->m_inUtc = inUtc;
   return dir;
 }
 
@@ -66,7 +68,8 @@ bool ClsSFtpDir::GetFilename(int32_t index, XString& out) {
 }
 
 ClsSFtpFile* ClsSFtpDir::GetFileObject(int32_t index) {
-  return index < 0 || size_t(index) >= m_entries.size() ? nullptr : ClsSFtpFile::createFrom(m_entries[size_t(index)]);
+  if (index < 0 || size_t(index) >= m_entries.size()) return nullptr;
+  return ClsSFtpFile::createFrom(m_entries[size_t(index)], m_inUtc);
 }
 
 }  // namespace tolvane

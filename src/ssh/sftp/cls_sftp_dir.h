@@ -12,7 +12,7 @@ namespace tolvane {
 class ClsSFtpFile : public ClsBase {
  public:
   static ClsSFtpFile* createNew();  // null when memory runs out
-  static ClsSFtpFile* createFrom(const SftpEntry& entry);
+  static ClsSFtpFile* createFrom(const SftpEntry& entry, bool inUtc);
 
   /// The name.
   void get_Filename(XString& out);
@@ -62,7 +62,6 @@ class ClsSFtpFile : public ClsBase {
   int32_t get_Size32() { return m_entry.attr.size > UINT32_MAX ? -1 : int32_t(uint32_t(m_entry.attr.size)); }
   /// The size in bytes, as text.
   void get_SizeStr(XString& out);
-  // Local times; now, when the server told none.
   /// When it was made.
   void get_CreateTimeStr(XString& out) { getText(&SFtpFileAttr::createTime, out); }
   /// When it was last read.
@@ -85,6 +84,7 @@ class ClsSFtpFile : public ClsBase {
   ClsDateTime* getDate(Time time) const;
 
   SftpEntry m_entry;  // never changes
+  bool m_inUtc = false;
 };
 
 /// The entries of a remote folder.
@@ -92,7 +92,7 @@ class ClsSFtpDir : public ClsBase {
  public:
   ClsSFtpDir() { m_classCode = 19; }
   static ClsSFtpDir* createNew();  // null when memory runs out
-  static ClsSFtpDir* createFrom(std::vector<SftpEntry>&& entries, std::string_view path);
+  static ClsSFtpDir* createFrom(std::vector<SftpEntry>&& entries, std::string_view path, bool inUtc);
 
   /// The number of entries.
   int32_t get_NumFilesAndDirs() { return int32_t(m_entries.size()); }
@@ -106,6 +106,7 @@ class ClsSFtpDir : public ClsBase {
  private:
   std::vector<SftpEntry> m_entries;  // never change
   std::string m_path;
+  bool m_inUtc = false;
 };
 
 }  // namespace tolvane

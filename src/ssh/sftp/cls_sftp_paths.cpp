@@ -34,7 +34,7 @@ ClsSFtpDir* ClsSFtp::ReadDir(const XString& handle, ProgressEvent* events) {
   if (!m_client.readDir(false, handle.view(), filter, entries, frame.sp, frame.log))
     return frame.done<ClsSFtpDir*>(nullptr);
   const SftpLastRead* const state = m_client.findHandle(handle.view());
-  return frame.done(ClsSFtpDir::createFrom(std::move(entries), state ? state->m_dirPath : std::string()));
+  return frame.done(ClsSFtpDir::createFrom(std::move(entries), state ? state->m_dirPath : std::string(), m_utcMode));
 }
 
 bool ClsSFtp::CreateDir(const XString& path, ProgressEvent* events) {

@@ -40,6 +40,7 @@ bool SFtpFileAttr::unpackFileAttr(uint32_t version, SshFields& in, LogBase& log)
   const auto has = [this](uint32_t flag) { return (validFlags & flag) != 0; };
   const auto readTime = [&](Time& time) {
     time.seconds = int64_t(readLong(in));
+    time.isKnown = true;
     if (has(kAttrSubseconds)) time.nanoseconds = in.number();
   };
   fileType = version >= 4 ? in.byte() : uint8_t(kSftpRegular);
@@ -63,6 +64,7 @@ bool SFtpFileAttr::unpackFileAttr(uint32_t version, SshFields& in, LogBase& log)
     if (has(kAttrAccessTime)) {
       accessTime.seconds = in.number();
       modifyTime.seconds = in.number();
+      accessTime.isKnown = modifyTime.isKnown = true;
       createTime = modifyTime;
     }
   } else {

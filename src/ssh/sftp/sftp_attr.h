@@ -49,8 +49,9 @@ enum SftpAttrFlag : uint32_t {
 
 struct SFtpFileAttr {
   struct Time {
-    int64_t seconds = 0;  // since 1970; 0: unknown
+    int64_t seconds = 0;  // since 1970
     uint32_t nanoseconds = 0;
+    bool isKnown = false;  // the server told it
   };
 
   uint32_t validFlags = 0;

@@ -206,9 +206,9 @@ static SftpClient::Range wholeRange(const SFtpFileAttr& attr) {
 }
 
 bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& log) {
-  const int64_t modified = attr.modifyTime.seconds;
-  const int64_t accessed = attr.accessTime.seconds ? attr.accessTime.seconds : modified;
-  return (modified == 0 && accessed == 0) || file.setFileTimes(accessed, modified ? modified : accessed, log);
+  const SFtpFileAttr::Time &accessed = attr.accessTime, &modified = attr.modifyTime;
+  const int64_t time = modified.isKnown ? modified.seconds : accessed.seconds;
+  return (!modified.isKnown && time == 0) || file.setFileTimes(accessed.seconds ? accessed.seconds : time, time, log);
 }
 
 std::optional<bool> SftpClient::isPartOf(const char* localPath, string_view handle, uint64_t size, SocketParams& sp,

@@ -198,7 +198,7 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files,
   }
   if (!m_stream.flush(sp, log)) return false;
 
-  std::vector<const Sent*> opened, stored;
+  std::vector<const Sent*> opened, stored, left;
   SftpAnswer answer;
   for (const Sent& sent : all) {
     if (!answers.next(answer)) return false;
@@ -237,14 +237,22 @@ bool SftpClient::uploadSmallFiles(const std::vector<ListedFile>& files,
       answers.expect(m_stream.end());
     } else {
       others.push_back(sent->file);
+      left.push_back(sent);
     }
   }
   if (!m_stream.flush(sp, log)) return false;
 
   for (const Sent* const sent : stored) {
     if (!answers.next(answer)) return false;
-    checkStatus("FXP_RENAME", true, answer, log) ? whenDone(*sent->file) : others.push_back(sent->file);
+    if (checkStatus("FXP_RENAME", true, answer, log)) {
+      whenDone(*sent->file);
+      continue;
+    }
+    others.push_back(sent->file);
+    left.push_back(sent);
   }
+  LogNull quiet;
+  for (const Sent* const sent : left) removeOnce(sent->unfinished, true, sp, quiet);
   return true;
 }
 

@@ -3,6 +3,7 @@
 const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
+process.env.TZ = 'Asia/Kolkata'; // whose local time is not UTC
 const { tolvane, must, scratch, run, freePort, serve, lacks } = require('../../support');
 const plantTrees = require('./trees');
 const { SFtp, Ssh, BinData, StringBuilder } = tolvane;
@@ -130,6 +131,19 @@ test('changes names, links, times and rights', { skip }, async (t) => {
   assert.strictEqual(must(sftp, 'GetFileLastModifiedStr', 'hard', true, false), date);
   const when = must(sftp, 'GetFileLastModifiedDt', 'hard', true, false);
   assert.strictEqual(when.GetAsUnixTime64(false), Date.parse(date) / 1000);
+  const listed = () => {
+    const listing = must(sftp, 'ReadDir', must(sftp, 'OpenDir', 'folder'));
+    return listing.GetFileObject(names(listing).indexOf('two')).LastModifiedTimeStr;
+  };
+  const begin = 'Thu, 01 Jan 1970 00:00:00 GMT'; // a time like any other
+  must(sftp, 'SetLastModifiedTimeStr', 'hard', false, begin);
+  assert.strictEqual(listed(), begin);
+  sftp.PreserveDate = true;
+  must(sftp, 'DownloadFileByName', 'hard', dir('begin'));
+  assert.strictEqual(fs.statSync(dir('begin')).mtimeMs, 0);
+  sftp.UtcMode = false;
+  assert.notStrictEqual(listed(), begin);
+  assert.strictEqual(Date.parse(listed()), 0);
   assert.strictEqual(sftp.SetOwnerAndGroup('hard', false, 'joe', 'joe'), false); // names, in version 3
   const owner = must(sftp, 'GetFileOwner', 'hard', true, false);
   must(sftp, 'SetOwnerAndGroup', 'hard', false, owner, must(sftp, 'GetFileGroup', 'hard', true, false));
