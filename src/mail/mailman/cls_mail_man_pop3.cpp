@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/classes/cls_string_array.h"
+#include "core/string/text_view.h"
 #include "mail/mailman/pop3_frame.h"
 #include "mail/message/cls_email.h"
 #include "mail/message/cls_email_bundle.h"
@@ -255,7 +256,8 @@ bool ClsMailMan::DeleteEmail(ClsEmail* email, ProgressEvent* events) {
     return frame.done(true);
   }
   frame.expect(2 * Pop3Frame::kCommand);
-  return frame.done(m_pop3.markForDelete(number, frame.sp, frame.log) && frame.endDeleting());
+  return frame.done(frame.isMessage(*email, uidl) && m_pop3.markForDelete(number, frame.sp, frame.log) &&
+                    frame.endDeleting());
 }
 
 // UIDLs of several accounts can be the same.
@@ -265,6 +267,28 @@ bool ClsMailMan::Pop3Frame::isFromHere(ClsEmail& email) {
   log.LogData("mailboxOfEmail", itsAccount.c_str());
   log.LogData("mailbox", account.c_str());
   return refuse("The e-mail is from another mailbox than that of the settings.", log);
+}
+
+bool ClsMailMan::Pop3Frame::isMessage(ClsEmail& email, ClsEmail* there) {
+  if (!there || !email.getPop3Account().empty()) return there != nullptr;
+  const auto field = [](ClsEmail& of, const char* name) {
+    StringBuffer value;
+    of.getHeaderFieldNoLog(name, value);
+    return std::string(trimmedView(value.view()));
+  };
+  bool isNamed = false;
+  for (const char* name : {"Message-ID", "Date"}) {  // one of them may have changed when the e-mail was sent on
+    const std::string value = field(*there, name);
+    if (!value.empty() && value == field(email, name)) return true;
+    isNamed = isNamed || !value.empty();
+  }
+  return (!isNamed && field(*there, "Subject") == field(email, "Subject")) ||
+         refuse("The message with the X-UIDL of this e-mail is another one.", log);
+}
+
+bool ClsMailMan::Pop3Frame::isMessage(ClsEmail& email, const std::string& uidl) {
+  const int32_t number = email.getPop3Account().empty() ? pop3.lookupUidl(uidl) : -1;
+  return number < 0 || pop3.isMarked(number) || isMessage(email, pop3.fetchSingleHeader(number, 0, sp, log).get());
 }
 
 // While messages are marked, the session can't begin anew.
@@ -302,6 +326,8 @@ bool ClsMailMan::DeleteBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
   Pop3Frame frame(*this, "DeleteBundle", events);
   if (!checkObjectArg(bundle, frame.log)) return frame.done(false);
   std::vector<std::string> uidls;
+  std::vector<Ref<ClsEmail>> emails;
+  bool areAllKnown = true;
   for (int32_t i = 0, n = bundle->get_MessageCount(); i < n; ++i) {
     const Ref<ClsEmail> email = bundle->getEmailReference(i, frame.log);
     if (!email) continue;
@@ -311,12 +337,20 @@ bool ClsMailMan::DeleteBundle(ClsEmailBundle* bundle, ProgressEvent* events) {
     text.trimWhitespace();
     if (!text.isEmpty()) {
       uidls.emplace_back(text.view());
+      emails.push_back(email);
       continue;
     }
+    areAllKnown = false;
     email->getHeaderFieldNoLog("Message-ID", text);
     frame.log.LogDataSbTrimEnd("noUidlForMsgId", text);
   }
-  return frame.done(frame.deleteAll(uidls));
+  if (!frame.openFor(uidls)) return frame.done(false);
+  for (size_t i = emails.size(); i-- > 0;) {
+    if (frame.isMessage(*emails[i], uidls[i])) continue;
+    areAllKnown = false;
+    uidls.erase(uidls.begin() + ptrdiff_t(i));
+  }
+  return frame.done(frame.deleteAll(uidls) && areAllKnown);
 }
 
 }  // namespace tolvane

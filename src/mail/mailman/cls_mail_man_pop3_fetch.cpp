@@ -92,7 +92,8 @@ ClsEmail* ClsMailMan::GetFullEmail(ClsEmail* header, ProgressEvent* events) {
     frame.log.LogError("No X-UIDL header found");
     return frame.done<ClsEmail*>(nullptr);
   }
-  return frame.done(frame.fetchEmail(frame.openWith(XString(uidl.getString()))).release());
+  Ref<ClsEmail> email = frame.fetchEmail(frame.openWith(XString(uidl.getString())));
+  return frame.done(frame.isMessage(*header, email.get()) ? email.release() : nullptr);
 }
 
 bool ClsMailMan::FetchMime(const XString& uidl, DataBuffer& out, ProgressEvent* events) {

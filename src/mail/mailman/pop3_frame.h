@@ -47,8 +47,11 @@ class ClsMailMan::Pop3Frame : public CommandFrame {
 
   // ---- for several methods each, in cls_mail_man_pop3{,_fetch}.cpp. What fails has its reason in the log ----
   bool deleteAll(const std::vector<std::string>& uidls);
-  bool mayLackNewMail();  // and the log says what to do
+  bool mayLackNewMail();             // and the log says what to do
   bool isFromHere(ClsEmail& email);  // else the account of the settings has no message with its UIDL, or another one
+  // An e-mail that was not fetched here has the X-UIDL of a file that was saved, or one that its sender has written.
+  bool isMessage(ClsEmail& email, ClsEmail* there);
+  bool isMessage(ClsEmail& email, const std::string& uidl);
 
   bool openFor(std::span<const std::string> uidls);  // a session that lists these messages, as far as they are there
   int32_t openWith(const XString& uidl);             // the same, and the number of the message in it, or -1

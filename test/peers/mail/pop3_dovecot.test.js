@@ -6,7 +6,7 @@ const assert = require('node:assert');
 const { tolvane, must } = require('../../support');
 const { startDovecot, skip } = require('./dovecot');
 
-const { MailMan, StringArray, BinData } = tolvane;
+const { MailMan, Email, EmailBundle, StringArray, BinData } = tolvane;
 let started;
 let opened = 0;
 
@@ -137,6 +137,23 @@ test('mail that came after the session began is found by its id, and deleted', {
   must(old, 'Pop3EndSession');
   must(old, 'DeleteEmail', newest);
   must(old, 'Pop3EndSession');
+});
+
+test('the field X-UIDL of a sender makes no message stand for another', { skip }, async () => {
+  const mailman = await open([mailOf(0), mailOf(1)]);
+  const target = must(mailman, 'GetUidls').GetString(0);
+  const forged = new Email(), saved = new Email(), bundle = new EmailBundle();
+  must(forged, 'SetFromMimeText', mailOf(1).replace('forged', target));
+  must(saved, 'SetFromMimeText', mailOf(0).replace('forged', target));
+  must(bundle, 'AddEmail', forged);
+  assert.deepStrictEqual([mailman.GetFullEmail(forged), mailman.DeleteEmail(forged), mailman.DeleteBundle(bundle)], [null, false, false]);
+  assert.strictEqual(must(mailman, 'CheckMail'), 2);
+  bundle.AddEmail(new Email()); // of no mailbox
+  assert.strictEqual(mailman.DeleteBundle(bundle), false);
+  assert.strictEqual(must(mailman, 'GetFullEmail', saved).Subject, 'no 0');
+  must(mailman, 'DeleteEmail', saved);
+  assert.strictEqual(subjects(must(mailman, 'CopyMail')), '1');
+  must(mailman, 'Pop3EndSession');
 });
 
 test('deletes what was asked for, when it was asked for', { skip }, async () => {
