@@ -22,6 +22,8 @@ TEST(EmailFilter, ChoosesEmails) {
       {"subject like \"new order (?)\"", false},  // "?" stands for itself
       {"subject like hello", false},              // the field "hello", which is missing
       {"x-missing like hello", true},
+      {"subject contains hello", false},
+      {"subject contains \"\"", true},
       {"from contains \"JOE@\"", true},
       {"body contains \"hello\"", true},
       {"x-ten >= \"3\"", false},  // texts, not numbers

@@ -121,7 +121,8 @@ bool _qxExpression::Step::isTrue(const ExpressionTermSource& source) const {
     return !a.isEmpty() && (scanText(a.getString(), "%d", target, 1) != 1 || number != 0);
   }
   right.getValue(source, b);
-  if (kind == kContains) return findNoCase(a.view(), b.view()) != std::string_view::npos || b.isEmpty();
+  // A word without quotes is a field. Where that is missing, nothing contains it.
+  if (kind == kContains) return b.isEmpty() ? right.isQuoted : findNoCase(a.view(), b.view()) != std::string_view::npos;
   if (kind == kLike && right.isQuoted && b.containsAnyOf("*?")) return a.matchesWildcard(b.getString(), false);
   const int order = a.compareIgnoreCase(b.getString());
   switch (kind) {
