@@ -156,6 +156,10 @@ bool ClsMailMan::sendToDL(std::vector<std::string> addresses, ClsEmail& email, b
     log.LogError("The distribution list is empty");
     return true;
   }
+  if (email.refusePart(log)) {  // before its recipients change
+    m_smtp.m_failReason = "RenderFailed";
+    return false;
+  }
   const bool isIndividual = m_sendIndividual;
   if (isIndividual) addresses = oneByOne(addresses, log);
   const size_t batch = isIndividual ? 1 : kBatchSize;

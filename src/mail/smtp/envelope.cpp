@@ -42,15 +42,25 @@ bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
   return true;
 }
 
-std::string envelopeParameter(const char* name, string_view value, string_view blank) {
+std::string envelopeParameter(const char* name, string_view value) {
+  std::string text(value);
+  std::erase_if(text, [](char c) { return uint8_t(c) <= ' '; });
+  return text.empty() ? text : name + text;
+}
+
+std::string envelopeText(const char* name, string_view value) {
+  constexpr string_view kHex = "0123456789ABCDEF";
   value = trimmedView(value);
   if (value.empty()) return {};
   std::string text = name;
-  for (const char c : value) {
-    if (uint8_t(c) <= ' ') {
-      text += blank;
+  for (size_t i = 0; i < value.size(); ++i) {
+    const uint8_t c = uint8_t(value[i]);
+    const string_view digits = value.substr(i + 1, 2);
+    const bool isEncoded = c == '+' && digits.size() == 2 && digits.find_first_not_of(kHex) == digits.npos;
+    if (isEncoded || (c > ' ' && c < 127 && c != '+' && c != '=')) {
+      text += char(c);
     } else {
-      text += c;
+      text.append({'+', kHex[c >> 4], kHex[c & 15]});
     }
   }
   return text;

@@ -12,7 +12,9 @@ class LogBase;
 // <joe@example.com>`. False, and `out` stays, for what could end the brackets. An empty one stays empty.
 bool envelopeAddress(std::string_view text, std::string& out, LogBase& log);
 
-// A parameter behind the brackets, with its name: " RET=". Nothing for an empty value. `blank` stands for each blank.
-std::string envelopeParameter(const char* name, std::string_view value, std::string_view blank);
+// A parameter behind the brackets, with its name: " RET=". Nothing for an empty value. Blanks are left out.
+std::string envelopeParameter(const char* name, std::string_view value);
+// The same for any text, which is encoded: "a b=c" as "a+20b+3Dc". What is encoded already stays.
+std::string envelopeText(const char* name, std::string_view value);
 
 }  // namespace tolvane

@@ -52,7 +52,7 @@ bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log
     log.LogError("Warning: No From Address");
   }
   std::string line = "MAIL FROM:<" + address + ">";
-  if (m_server.dsn) line += envelopeParameter(" RET=", m_dsnRet, "") + envelopeParameter(" ENVID=", m_dsnEnvid, "+20");
+  if (m_server.dsn) line += envelopeParameter(" RET=", m_dsnRet) + envelopeText(" ENVID=", m_dsnEnvid);
   envelope.commands.push_back(line + "\r\n");
   for (const std::string& recipient : send.recipients) {
     if (!envelopeAddress(recipient, address, log) || address.empty()) {
@@ -61,7 +61,7 @@ bool SmtpConnImpl::makeEnvelope(SmtpSend& send, Envelope& envelope, LogBase& log
       continue;
     }
     line = "RCPT TO:<" + address + ">";
-    if (m_server.dsn) line += envelopeParameter(" NOTIFY=", m_dsnNotify, "");
+    if (m_server.dsn) line += envelopeParameter(" NOTIFY=", m_dsnNotify);
     envelope.commands.push_back(line + "\r\n");
     envelope.recipients.push_back(&recipient);
   }
@@ -120,7 +120,9 @@ bool SmtpConnImpl::sendEnvelope(SmtpSend& send, const Envelope& envelope, Socket
     }
     for (; next < end; ++next) {
       if (!readSmtpResponse(response, sp, log)) return interrupted();
-      if (response.code == 421) send.connectionDropped = true;
+      // Some servers forget a login, or have it from another one behind them. A new session has it again.
+      const bool lacksLogin = next == 0 && response.code == 530 && m_authenticated && m_sessionAuthMethod != "NONE";
+      if (response.code == 421 || lacksLogin) send.connectionDropped = true;
       if (!response.ok() && !refusal) refusedStatus = response.code;
       if (next == 0 && !response.ok()) refusal = "FromFailure";
       if (next == 0 && response.code == 354) {

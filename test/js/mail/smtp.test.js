@@ -27,9 +27,9 @@ function newEmail(to = ['al@b.test'], body = 'Hello') {
 
 test('an e-mail goes out in one group of commands, and a refused recipient stops nobody else', async (t) => {
   const peer = await playServer(t, [...hello('PIPELINING', 'DSN'),
-    /^MAIL FROM:<joe@a\.test> RET=HDRS ENVID=a\+20b\r\nRCPT TO:<al@b\.test> NOTIFY=SUCCESS,FAILURE\r\nRCPT TO:<no@b\.test> NOTIFY=SUCCESS,FAILURE\r\nDATA\r\n/,
+    /^MAIL FROM:<joe@a\.test> RET=HDRS ENVID=a\+20b\+3Dc\+2B5\+20\r\nRCPT TO:<al@b\.test> NOTIFY=SUCCESS,FAILURE\r\nRCPT TO:<no@b\.test> NOTIFY=SUCCESS,FAILURE\r\nDATA\r\n/,
     '250 ok\r\n250 ok\r\n550 no\r\n354 go\r\n', /\r\n\.\r\n/, '250 done\r\n', ...bye]);
-  const mailman = sender(peer, { DsnRet: 'HDRS', DsnEnvid: 'a b', DsnNotify: 'SUCCESS, FAILURE' });
+  const mailman = sender(peer, { DsnRet: 'HDRS', DsnEnvid: 'a b=c+5+20', DsnNotify: 'SUCCESS, FAILURE' });
   const email = newEmail(['al@b.test', 'no@b.test'], '.\r\nfirst\n.second\r\n');
   email.AddBcc('', 'AL@b.test'); // who gets it already
   must(mailman, 'SendEmail', email);
@@ -367,6 +367,16 @@ const strict = async (peer) => {
     }
   }
 };
+
+test('a server that has forgotten the login gets it again', async (t) => {
+  const login = [...hello('AUTH PLAIN'), /^AUTH PLAIN .*\r\n/, '235 ok\r\n', ...mail];
+  const peer = await playServer(t, [...login.slice(0, -1), '530 log in first\r\n', /^RSET\r\n/, '250 ok\r\n', Infinity],
+    [...login, /^RCPT.*\r\n/, '250 ok\r\n', /^DATA\r\n/, '354 go\r\n', /\r\n\.\r\n/, '250 ok\r\n', ...bye]);
+  const mailman = sender(peer, { SmtpUsername: 'joe', SmtpPassword: 'Secret1' });
+  must(mailman, 'SendEmail', newEmail());
+  must(mailman, 'CloseSmtpConnection');
+  await peer.heard(1);
+});
 
 test('neither limits nor dead addresses cost a recipient his mail', async (t) => {
   const alive = ['a', 'b', 'c', 'd', 'e'].map((name) => `${name}@b.test`), dead = ['no1', 'no2', 'no3', 'no4'].map((name) => `${name}@b.test`);
