@@ -129,7 +129,7 @@ static bool readId(std::string_view& text, uint32_t& out) {
 }
 
 bool ClsMessageSet::parse(std::string_view text, std::vector<uint32_t>& ids) {
-  constexpr uint32_t kMaxRange = 500000;
+  constexpr size_t kMost = 1 << 24;  // no mailbox has so many messages
   text = trimmedView(text);
   bool ok = true;
   while (!text.empty() && isAsciiDigit(text[0])) {
@@ -138,7 +138,7 @@ bool ClsMessageSet::parse(std::string_view text, std::vector<uint32_t>& ids) {
     text = trimmedView(text);
     if (text.starts_with(':')) {
       text.remove_prefix(1);
-      if (!(ok = readId(text, last) && last >= first && last - first <= kMaxRange)) break;
+      if (!(ok = readId(text, last) && last >= first && last - first < kMost - std::min(kMost, ids.size()))) break;
       for (uint32_t i = 0; i <= last - first; ++i) ids.push_back(first + i);
       text = trimmedView(text);
     } else if ((ok = text.empty() || text[0] == ',')) {

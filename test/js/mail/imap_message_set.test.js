@@ -20,9 +20,9 @@ test('reading and writing the compact form', () => {
     assert.strictEqual(set.ToCompactString(), written);
     assert.strictEqual(set.ToCommaSeparatedStr(), expected.join());
   }
-  assert.strictEqual(set.FromCompactString('1:500001'), true);
-  assert.strictEqual(set.Count, 500001);
-  assert.strictEqual(set.FromCompactString('1:500002'), false);
+  assert.strictEqual(set.FromCompactString('1:600000'), true);
+  assert.strictEqual(set.Count, 600000);
+  for (const tooMany of ['1:4294967295', '1:16000000,1:16000000']) assert.strictEqual(set.FromCompactString(tooMany), false);
 });
 
 test('inserting, removing and finding ids, in short and long lists', () => {
