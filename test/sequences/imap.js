@@ -165,6 +165,18 @@ const steps = {
       },
     }),
   },
+  'a mailbox for a moment': {
+    make() {
+      const name = literal(`Moment${++count}`);
+      return {
+        text: `i.CreateMailbox(${name}) && i.SelectMailbox(${name}) && i.DeleteMailbox(${name}) && i.Noop()`,
+        then(view, done) {
+          if (done !== true && !view.trouble) view.fault ??= 'refused';
+          view.selected = null;
+        },
+      };
+    },
+  },
   'a wrong command': { make: () => ({ text: "i.SelectMailbox('Nobody')", then: (view) => { view.selected = null; } }) },
   'connect again': {
     make(random) {

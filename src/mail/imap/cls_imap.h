@@ -57,7 +57,7 @@ class ClsImap : public _clsTls {
 
   // ---- properties ----
 
-  /// What is appended counts as read, as at first.
+  /// What is appended counts as read, as at first. Only an e-mail that was fetched unread stays so.
   bool get_AppendSeen() { return read(m_appendSeen); }
   void put_AppendSeen(bool on) { write(m_appendSeen, on); }
   /// The UID of the message that was appended last, if the server tells it.
@@ -198,7 +198,7 @@ class ClsImap : public _clsTls {
   bool IdleStart(ProgressEvent* events);
   /// What the server has told since the last call, as XML. It waits so many milliseconds for something.
   bool IdleCheck(int32_t timeoutMs, XString& out, ProgressEvent* events);
-  /// Ends what `IdleStart` has begun.
+  /// Ends what `IdleStart` has begun, and an `IdleCheck` that waits in a task.
   bool IdleDone(ProgressEvent* events);
 
   // ---- mailboxes: cls_imap_mailboxes.cpp ----
@@ -386,6 +386,8 @@ class ClsImap : public _clsTls {
                               LogBase& log);
   void processListResults(const ImapResultSet& answer, ClsMailboxes& mailboxes, LogBase& log);
   bool selectOrExamineMailbox(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
+  void selectAgain(std::string_view mailbox, SocketParams& sp, LogBase& log);
+  std::string selectedAfterRenaming(const MailboxNames& names, SocketParams& sp, LogBase& log);
   Reply selectMailboxInner(std::string_view mailbox, bool readOnly, SocketParams& sp, LogBase& log);
   void takeSelectionCodes(const ImapResultSet& answer, LogBase& log);  // what the server tells of the mailbox
   void noteSelected(const std::string& name, const std::string& path, bool readOnly);
@@ -472,8 +474,9 @@ class ClsImap : public _clsTls {
   StringBuffer m_selectedMailbox;  // as the script named it
   std::string m_selectedPath;      // and as the server does
   uint32_t m_uidNext = 0, m_uidValidity = 0;
-  uint32_t m_firstNewUid = 0;      // that CheckForNewEmail has not yet given; 0 when the server tells no UIDNEXT
-  uint32_t m_firstUnknownUid = 0;  // of which the server has not yet told this session; 0: the same
+  uint32_t m_firstNewUid = 0;          // that CheckForNewEmail has not yet given; 0 when the server tells no UIDNEXT
+  uint32_t m_firstUnknownUid = 0;      // of which the server has not yet told this session; 0: the same
+  WakeUpHandle* m_idleWait = nullptr;  // of the IdleCheck that waits now
   bool m_tellsKeptFlags = false;
   ImapFlags m_keptFlags;
   bool m_hasUidPlus = false;  // the server: then it tells what it has copied

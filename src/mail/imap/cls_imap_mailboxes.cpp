@@ -340,10 +340,17 @@ bool ClsImap::DeleteMailbox(const XString& mailbox, ProgressEvent* events) {
   ImapFrame frame(*this, "DeleteMailbox", events, Needs::Login);
   if (!frame.begun()) return frame.done(false);
   LogBase& log = frame.log;
-  const std::string name(mailbox.view());
+  const std::string name(mailbox.view()), selected(m_selectedMailbox.view());
+  bool hasLeft = false;
   const auto run = [&](const MailboxNames& names) {
     log.LogData("mailbox", names[0].c_str());
     log.LogDataSb("separatorChar", m_separatorChar);
+    // Else some servers end the session.
+    if (m_mailboxSelected && m_selectedPath == names[0] &&
+        runCommand("UNSELECT", "imapUnselectResponse", frame.sp, log)) {
+      forgetSelection();
+      hasLeft = true;
+    }
     const std::string encoded = encodeMailboxName(names[0]);
     log.LogData("encodedMailbox", encoded.c_str());
     ImapResultSet answer;
@@ -352,31 +359,55 @@ bool ClsImap::DeleteMailbox(const XString& mailbox, ProgressEvent* events) {
     if (reply == Reply::Refused) log.LogError("Failed to delete mailbox...");
     return reply;
   };
-  return frame.done(runWithSeparator({name}, run, frame.sp, log));
+  if (runWithSeparator({name}, run, frame.sp, log)) return frame.done(true);
+  if (hasLeft) selectAgain(selected, frame.sp, log);
+  return frame.done(false);
+}
+
+// After a command that has closed the mailbox, whose response stays the last one.
+void ClsImap::selectAgain(std::string_view mailbox, SocketParams& sp, LogBase& log) {
+  const StringBuffer response(m_lastResponse.view());
+  const uint32_t validity = m_uidValidity;
+  selectOrExamineMailbox(mailbox, m_selectedReadOnly, sp, log);
+  if (validity != 0 && validity != m_uidValidity) m_firstNewUid = 1;
+  setLastResponse(response.view());
+}
+
+// Where a renaming has taken the selected mailbox, as the renamed one or below it; empty when it has nothing to do with
+// it. INBOX stays where it is, without its messages.
+std::string ClsImap::selectedAfterRenaming(const MailboxNames& names, SocketParams& sp, LogBase& log) {
+  const std::string &path = m_selectedPath, &from = names[0];
+  if (!m_mailboxSelected) return {};
+  if (sameNoCase(from, "INBOX")) return sameNoCase(path, from) ? path : std::string();
+  const bool isBelow =
+      path.starts_with(from) && path.size() > from.size() && path[from.size()] == findSeparator(sp, log);
+  return path == from || isBelow ? names[1] + path.substr(from.size()) : std::string();
 }
 
 bool ClsImap::RenameMailbox(const XString& from, const XString& to, ProgressEvent* events) {
   ImapFrame frame(*this, "RenameMailbox", events, Needs::Login);
   if (!frame.begun()) return frame.done(false);
   LogBase& log = frame.log;
-  const std::string name(from.view());
+  MailboxNames renamed;
   const auto run = [&](const MailboxNames& names) {
+    renamed = names;
     log.LogData("fromMailbox", names[0].c_str());
     log.LogData("toMailbox", names[1].c_str());
     log.LogDataSb("separatorChar", m_separatorChar);
-    const std::string old = encodeMailboxName(names[0]), renamed = encodeMailboxName(names[1]);
+    const std::string old = encodeMailboxName(names[0]), now = encodeMailboxName(names[1]);
     log.LogData("utf7EncodedFromMbx", old.c_str());
-    log.LogData("utf7EncodedToMbx", renamed.c_str());
+    log.LogData("utf7EncodedToMbx", now.c_str());
     ImapResultSet answer;
-    const bool answered = m_engine.renameMailbox(old, renamed, answer, frame.sp, log);
+    const bool answered = m_engine.renameMailbox(old, now, answer, frame.sp, log);
     const Reply reply = replyTo(answered, answer, "imapRenameResponse", log);
     if (reply == Reply::Refused) log.LogError("Failed to rename mailbox...");
     return reply;
   };
-  if (!runWithSeparator({name, std::string(to.view())}, run, frame.sp, log)) return frame.done(false);
+  if (!runWithSeparator({std::string(from.view()), std::string(to.view())}, run, frame.sp, log))
+    return frame.done(false);
   // Else some servers end the session with the next command: the open mailbox is no more.
-  if (m_mailboxSelected && m_selectedMailbox.view() == name)
-    selectOrExamineMailbox(to.view(), m_selectedReadOnly, frame.sp, log);
+  const std::string selected = selectedAfterRenaming(renamed, frame.sp, log);
+  if (!selected.empty()) selectAgain(selected, frame.sp, log);
   return frame.done(true);
 }
 

@@ -92,6 +92,19 @@ test('the open mailbox is the one that the server has open', async (t) => {
   assert.deepStrictEqual(state(), ['ä', 2, 8]);
 });
 
+test('after a renaming INBOX is open as before, and a mailbox that could not be deleted as well', async (t) => {
+  const opened = (count, next, validity) => [`* ${count} EXISTS`, `* OK [UIDNEXT ${next}] x`, `* OK [UIDVALIDITY ${validity}] x`, '@ OK'];
+  const imap = await session(t, [['RENAME "INBOX" "2026"', '@ OK'], ['SELECT "INBOX"', ...opened(1, 2, 8)], ['SELECT "INBOX"', ...opened(1, 2, 8)],
+    ['UID SEARCH UID 1:*', '* SEARCH 1', '@ OK'], ['UNSELECT', '@ OK'], ['DELETE "INBOX"', '@ NO never'], ['SELECT "INBOX"', ...opened(1, 2, 8)]],
+  { selected: opened(3, 7, 7).slice(0, -1) });
+  must(imap, 'RenameMailbox', 'INBOX', '2026');
+  assert.deepStrictEqual([imap.SelectedMailbox, imap.NumMessages], ['INBOX', 1]);
+  assert.strictEqual(must(imap, 'CheckForNewEmail').ToCompactString(), '1');
+  assert.strictEqual(imap.DeleteMailbox('INBOX'), false);
+  assert.match(imap.LastResponse, /never/);
+  assert.strictEqual(imap.SelectedMailbox, 'INBOX');
+});
+
 test('messages that are gone were moved, also where the server does not say to what UIDs', async (t) => {
   const imap = await session(t, [['CAPABILITY', '* CAPABILITY IMAP4rev1 UIDPLUS MOVE', '@ OK'], ['UID MOVE 3:4 "x"', '* 1 EXPUNGE', '* 1 EXPUNGE', '@ OK'],
     ['UID MOVE 5 "x"', '@ OK'], ['NOOP', '@ OK'], ['UID MOVE 5 "x"', '@ OK'], ['NOOP', '@ OK']], { selected: [] });

@@ -64,6 +64,19 @@ for (const [layout, separator] of [['sdbox', '/'], ['maildir', '.']]) {
     assert.strictEqual(imap.DeleteMailbox(odd[0]), false);
     const left = names(must(imap, 'ListMailboxes', '', '*'));
     assert.ok(left.includes('Old') && !left.includes(odd[0]));
+
+    // The open mailbox, too, can be renamed and deleted, alone or with the one above it.
+    const low = `up${separator}low`;
+    must(imap, 'CreateMailbox', low);
+    must(imap, 'SelectMailbox', low);
+    must(imap, 'RenameMailbox', 'up', 'top');
+    assert.strictEqual(imap.SelectedMailbox, `top${separator}low`);
+    must(imap, 'RenameMailbox', imap.SelectedMailbox, 'low');
+    assert.strictEqual(imap.SelectedMailbox, 'low');
+    must(imap, 'CheckForNewEmail');
+    must(imap, 'DeleteMailbox', 'low');
+    assert.strictEqual(imap.SelectedMailbox, '');
+    must(imap, 'Noop');
   });
 }
 
