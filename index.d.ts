@@ -3934,7 +3934,7 @@ export class HttpResponse extends LoggingObject {
 export class Imap extends ReportingObject {
   /** Set it to true to end the call that runs on this object now, for example in a task. */
   AbortCurrent: boolean;
-  /** What is appended counts as read, as at first. */
+  /** What is appended counts as read, as at first. Only an e-mail that was fetched unread stays so. */
   AppendSeen: boolean;
   /** The UID of the message that was appended last, if the server tells it. */
   readonly AppendUid: number;
@@ -4287,7 +4287,7 @@ export class Imap extends ReportingObject {
   IdleCheck(timeoutMs: number): string | null;
   /** `IdleCheck` as a task, which only `Run` starts, not `await`. `GetResultString()` gives the result. */
   IdleCheckAsync(timeoutMs: number): Task;
-  /** Ends what `IdleStart` has begun. */
+  /** Ends what `IdleStart` has begun, and an `IdleCheck` that waits in a task. */
   IdleDone(): boolean;
   /** `IdleDone` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   IdleDoneAsync(): Task;

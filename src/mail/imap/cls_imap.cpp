@@ -167,7 +167,8 @@ bool ClsImap::judge(bool answered, const ImapResultSet& answer, const char* tag,
 
 bool ClsImap::sendRaw(std::string_view command, SocketParams& sp, LogBase& log) {
   setLastResponse({});
-  const bool isLogin = command.starts_with("AUTH");
+  const std::string_view word = ImapCursor(command).word();
+  const bool isLogin = sameNoCase(word, "LOGIN") || beginsNoCase(word, "AUTH");
   if (isLogin) log.LogInfo("Looks like an authenticate command...");
   ImapResultSet answer;
   const bool answered = m_engine.sendRawCommand(command, answer, sp, log);

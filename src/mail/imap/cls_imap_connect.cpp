@@ -1,10 +1,12 @@
 // Connecting, logging in and out, and IDLE.
 #include <algorithm>
 
+#include "core/call/set_for_now.h"
 #include "core/classes/cls_secure_string.h"
 #include "core/log/refuse.h"
 #include "core/string/text_view.h"
 #include "mail/imap/imap_frame.h"
+#include "platform/socket_api.h"
 
 namespace tolvane {
 
@@ -12,6 +14,9 @@ using Needs = ImapFrame::Needs;
 
 // A provider whose mailboxes are separated by "/", and who talks to nobody without TLS.
 static constexpr char kWebmailDomain[] = "gmail.com", kWebmailHost[] = "imap.gmail.com";
+
+// What a server says that has logged the client in already, as by its certificate. It takes no login then.
+static constexpr char kLoggedIn[] = "* PREAUTH";
 
 // ---- connecting ----
 
@@ -95,6 +100,8 @@ bool ClsImap::connectInner(const XString& host, SocketParams& sp, LogBase& log) 
   m_hasUidPlus = false;
   noteCapabilities();
   if (!connected) return refuse("connect failed.", log);
+  // Behind STARTTLS a greeting counts for nothing.
+  m_rawAuthenticated = beginsNoCase(greeting.view(), kLoggedIn) && (m_engine.m_ssl || !m_engine.m_startTls);
   m_connectedToHost.setStringSb(host.getUtf8Sb());
   return true;
 }
@@ -186,6 +193,10 @@ bool ClsImap::loginX(const XString& login, XString& password, SocketParams& sp, 
   const LogContextExitor context(log, "loginX");
   if (log.m_verboseLogging) log.LogDataX("login", login);
   log.LogDataSbTrimmed("greeting", m_greeting);
+  if (m_rawAuthenticated && beginsNoCase(m_greeting.view(), kLoggedIn)) {
+    log.LogInfo("The server has logged this connection in already.");
+    return true;
+  }
   m_rawAuthenticated = false;
   if (m_authMethod.equalsIgnoreCase("NONE")) {
     log.LogInfo("The app chose to bypass authentication...");
@@ -277,10 +288,15 @@ bool ClsImap::IdleCheck(int32_t timeoutMs, XString& out, ProgressEvent* events) 
   ImapFrame frame(*this, "IdleCheck", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done(false);
   if (!m_engine.m_idling) return frame.done(refuse(kNotIdling, frame.log));
+  const SetForNow wait(m_idleWait, frame.sp.m_wakeUp);
   return frame.done(m_engine.idleCheck(MaxWait::ms(timeoutMs), out, frame.sp, frame.log));
 }
 
 bool ClsImap::IdleDone(ProgressEvent* events) {
+  {
+    const CritSecExitor lock(this);
+    if (m_idleWait) m_idleWait->ring();  // else this call would wait just as long
+  }
   ImapFrame frame(*this, "IdleDone", events, Needs::Mailbox);
   if (!frame.begun()) return frame.done(false);
   if (!m_engine.m_idling) return frame.done(refuse(kNotIdling, frame.log));

@@ -331,7 +331,7 @@ bool ClsImap::AppendMail(const XString& mailbox, ClsEmail* email, ProgressEvent*
     email->getHeaderFieldNoLog(name, value);
     return std::string(value.view());
   };
-  const _qxImap::AppendFlags flags{.seen = m_appendSeen,
+  const _qxImap::AppendFlags flags{.seen = m_appendSeen && get("qxx-imap-seen") != "NO",
                                    .flagged = get("qxx-imap-flagged") == "YES",
                                    .answered = get("qxx-imap-answered") == "YES",
                                    .draft = get("qxx-imap-draft") == "YES"};

@@ -158,18 +158,24 @@ bool _qxImap::runInPieces(const ImapMessages& messages, const char* keyword, std
 bool _qxImap::storeFlag(const ImapMessages& messages, bool add, const char* flag, ImapResultSet& answer,
                         SocketParams& sp, LogBase& log) {
   if (!flag) return refuse("NULL flag name", log);
-  std::string name(trimmedView(flag));
-  for (const char* known : {"Seen", "Answered", "Draft", "Flagged", "Deleted"}) {
-    if (sameNoCase(name, known)) name.insert(0, 1, '\\');
+  std::string names;
+  for (std::string_view rest = trimmedView(flag); !rest.empty();) {  // there may be several
+    const std::string_view name = rest.substr(0, rest.find(' '));
+    rest = trimmedView(rest.substr(name.size()));
+    if (!names.empty()) names += ' ';
+    for (const char* known : {"Seen", "Answered", "Draft", "Flagged", "Deleted"}) {
+      if (sameNoCase(name, known)) names += '\\';
+    }
+    names += name;
   }
-  return storeFlags(messages, add, name, answer, sp, log);
+  return storeFlags(messages, add, names, answer, sp, log);
 }
 
 bool _qxImap::storeFlags(const ImapMessages& messages, bool add, std::string_view flags, ImapResultSet& answer,
                          SocketParams& sp, LogBase& log) {
   // Of one message the server tells what has become of it: that it is there is not sure.
-  const std::string end = std::string(add ? " +FLAGS" : " -FLAGS") + (messages.number != 0 ? " (" : ".SILENT (") +
-                          std::string(flags) + ")";
+  const std::string end =
+      std::string(add ? " +FLAGS" : " -FLAGS") + (messages.number != 0 ? " (" : ".SILENT (") + std::string(flags) + ")";
   return runInPieces(messages, "STORE", end, "Failed to send STORE command", answer, sp, log);
 }
 

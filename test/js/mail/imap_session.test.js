@@ -139,6 +139,15 @@ test('a session is logged in until it ends, whatever a second login is told', as
   assert.strictEqual(imap.IsLoggedIn(), false);
 });
 
+test('a login that the server has done, or a raw command, counts', async (t) => {
+  const ready = await session(t, [/^aaab SELECT .*\r\n/, 'aaab OK\r\n', Infinity], {}, '* PREAUTH joe\r\n');
+  must(ready.imap, 'Login', 'joe', 'x');
+  must(ready.imap, 'SelectMailbox', 'INBOX');
+  const raw = await session(t, [/^aaab login .*\r\n/, 'aaab OK\r\n', /^aaac NOOP\r\n/, 'aaac OK\r\n', Infinity]);
+  must(raw.imap, 'SendRawCommand', 'login joe x');
+  must(raw.imap, 'Noop');
+});
+
 test('a call that waits blocks nobody, and Disconnect ends it', async (t) => {
   const { imap } = await session(t, [Infinity], { ReadTimeout: 60 });
   const task = imap.CapabilityAsync();
@@ -165,7 +174,11 @@ test('IdleCheck waits for news, and not for signs of life', async (t) => {
   must(imap, 'IdleStart');
   assert.strictEqual(must(imap, 'IdleCheck', 4000), '<idle><exists>3</exists></idle>');
   assert.strictEqual(must(imap, 'IdleCheck', 0), '<idle></idle>');
+  const task = imap.IdleCheckAsync(600000), ended = finished(task);
+  while (task.Status !== 'running') await new Promise((resolve) => setTimeout(resolve, 5));
+  await new Promise((resolve) => setTimeout(resolve, 50));
   must(imap, 'IdleDone');
+  await ended;
 });
 
 test('settings', () => {

@@ -178,6 +178,8 @@ test('flags, copies and moves', { skip }, async () => {
   must(imap, 'StoreFlags', 1, true, '\\Seen \\Flagged', 0);
   must(imap, 'SetFlags', set('2:4'), 'Flagged', 1);
   must(imap, 'SetFlags', set(''), 'Flagged', 1);
+  must(imap, 'SetFlags', set('3'), 'seen \\Draft', 1);
+  assert.strictEqual(flags(3), '\\Flagged \\Seen \\Draft');
   assert.deepStrictEqual([1, 2, 4, 5].map(flags), ['\\Answered $Label1', '\\Flagged', '\\Flagged', '']);
   assert.strictEqual(imap.SetFlag(1, true, 'a\r\naaaz NOOP', 1), false);
 
