@@ -1,6 +1,9 @@
 // The connection of an IMAP session, and the cycle of a command: tag, line, answers.
 #include "mail/imap/imap_engine.h"
 
+#include <charconv>
+#include <vector>
+
 #include "core/log/mask.h"
 #include "core/log/refuse.h"
 #include "core/log/session_log.h"
@@ -117,9 +120,46 @@ static std::string withoutLogin(std::string_view text) {
   return shown;
 }
 
+// Whether the line ends in "{n}", or in "{n+}", for whose bytes the server doesn't ask.
+static bool announcesLiteral(std::string_view line, uint32_t& size, bool& isAsked) {
+  const size_t open = line.rfind('{');
+  if (open == line.npos || !line.ends_with('}')) return false;
+  std::string_view digits = line.substr(open + 1, line.size() - open - 2);
+  isAsked = !digits.ends_with('+');
+  if (!isAsked) digits.remove_suffix(1);
+  const char* const end = digits.data() + digits.size();
+  const auto [last, error] = std::from_chars(digits.data(), end, size);
+  return error == std::errc() && last == end;
+}
+
+// Where a raw command has to pause, since the server says first whether it wants the literal that "{n}" announces: if not,
+// it takes those bytes for commands. The last place is the end: white space there goes, unless a literal has it. Further
+// commands behind a line end of their own leave with the first one.
+static std::vector<size_t> pausesOf(std::string_view command) {
+  std::vector<size_t> pauses;
+  size_t at = 0, literalEnd = 0;
+  bool isFirstCommand = true;
+  for (size_t end; (end = command.find('\n', at)) != command.npos;) {
+    const std::string_view line = trimmedView(command.substr(at, end - at));
+    at = end + 1;
+    uint32_t size = 0;
+    bool isAsked = false;
+    if (!announcesLiteral(line, size, isAsked)) {
+      isFirstCommand = false;
+      continue;
+    }
+    if (isFirstCommand && isAsked) pauses.push_back(at);
+    at = literalEnd = at + std::min<size_t>(size, command.size() - at);
+  }
+  size_t end = command.size();
+  while (end > literalEnd && isTextSpace(command[end - 1])) --end;
+  pauses.push_back(end);
+  return pauses;
+}
+
 bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, SocketParams& sp, LogBase& log) {
   constexpr std::string_view kMarker = "[replace-nulls]", kNull = "<NULL>";
-  command = trimmedView(command);
+  command.remove_prefix(std::min(command.find_first_not_of(" \t\r\n"), command.size()));
   if (command.empty()) return refuse("The command is empty.", log);
   if (m_idling) return refuse("The IMAP server is in the IDLE state. Call IdleDone first.", log);
   const std::string tag = nextTag();
@@ -129,15 +169,23 @@ bool _qxImap::sendRawCommand(std::string_view command, ImapResultSet& answer, So
   if (withNulls) command.remove_prefix(kMarker.size());
   SecretBytes line(tag + " ");  // it may be a login
   line.append(command);
-  const std::string shown = withoutLogin(line.view());
-  m_sentSecret.note(line.view(), shown != line.view());
+  const std::string_view text = trimmedView(line.view());
+  const std::string shown = withoutLogin(text);
+  m_sentSecret.note(text, shown != text);
   m_lastCommand.setString(withNulls ? std::string(shown).insert(sizeof m_tag, kMarker) : shown);
   sessionLogRequest(std::string(m_lastCommand.view()) + "\r\n");
   if (withNulls) line.replaceAllOccurances(kNull.data(), uint32_t(kNull.size()), "", 1);
-  line.append("\r\n");
   m_takesLongAnswers = true;
-  if (!sendCommand(line.view(), sp, log)) return false;
-  tellSent(shown + "\r\n", sp, log);
+  const std::vector<size_t> pauses = pausesOf(line.view());
+  line.shorten(uint32_t(line.getSize() - pauses.back()));
+  line.append("\r\n");
+  for (size_t i = 0, sent = 0; i < pauses.size(); sent = pauses[i++]) {
+    bool refused;
+    if (i > 0 && !getContinuation(answer, refused, sp, log)) return refused;
+    const size_t end = i + 1 < pauses.size() ? pauses[i] : line.getSize();
+    if (!sendCommand(line.view().substr(sent, end - sent), sp, log)) return false;
+    if (i == 0) tellSent(shown + "\r\n", sp, log);
+  }
   return getCompleteResponse(m_tag, answer.getArray(), sp, log);
 }
 

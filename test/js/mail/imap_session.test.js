@@ -49,7 +49,10 @@ test('only the tagged line decides about a login', async (t) => {
 test('names, passwords and raw commands stay what they are', async (t) => {
   const { imap, peer } = await session(t, [/^aaab LOGIN "jo\\"e" "a\\\\\\"b"\r\n/, 'aaab OK [CAPABILITY IMAP4rev1] in\r\n', /^aaac NOOP\r\n/,
     '* OK [CLOSED] bye\r\naaac NO [TRYCREATE] no\r\n', /^aaad X\0Y\r\n/, 'aaad BAD x\r\n', /^aaae login joe Secret1\r\n/, 'aaae OK\r\n',
-    /^aaaf CHECK\r\nx LOGIN a \{7\}\r\nSecret1\r\n/, 'x OK\r\naaaf OK\r\n']);
+    /^aaaf CHECK\r\nx LOGIN a \{7\}\r\nSecret1\r\n/, 'x OK\r\naaaf OK\r\n',
+    // A server that refuses a literal would take its lines for commands.
+    /^aaag APPEND gone \{9\}\r\n/, 'aaag NO [TRYCREATE] no\r\n', /^aaah APPEND b \{9\}\r\n$/, '+ go\r\n', /^A: 1\r\n\r\n \r\n$/, 'aaah OK\r\n',
+    /^aaai APPEND b \{9\+\}\r\nA: 1\r\n\r\n \r\n$/, 'aaai OK\r\n']);
   assert.strictEqual(imap.Login('joe\r\naaax DELETE a', 'Secret1'), false);
   assert.strictEqual(imap.Login('joe', 'Secret1\r\naaax DELETE a'), false);
   const [login, password] = ['jo"e', 'a\\"b'].map((text) => {
@@ -69,6 +72,9 @@ test('names, passwords and raw commands stay what they are', async (t) => {
   assert.strictEqual(imap.LastCommand, 'aaae login ...');
   must(imap, 'SendRawCommandC', Buffer.from('[replace-nulls]CHECK\r\nx LOGIN a {7}\r\nSecret1'));
   assert.strictEqual(imap.LastCommand, 'aaaf [replace-nulls]CHECK\r\nx LOGIN ...');
+  assert.match(must(imap, 'SendRawCommand', 'APPEND gone {9}\r\nA: 1\r\n\r\n '), /^aaag NO/);
+  assert.match(must(imap, 'SendRawCommand', 'APPEND b {9}\r\nA: 1\r\n\r\n '), /aaah OK/);
+  assert.match(`${must(imap, 'SendRawCommandC', Buffer.from('APPEND b {9+}\r\nA: 1\r\n\r\n \r\n'))}`, /aaai OK/);
   assert.doesNotMatch(imap.SessionLog + imap.LastErrorText + sent, /Secret1/);
   await peer.heard();
 });
