@@ -61,41 +61,36 @@ class CodePageGuess {
     return convertsToUtf8(m_sample, codePage, utf8);
   }
 
+  bool isNamed(std::string_view name, std::string_view text) const { return findNoCase(text, name) != text.npos; }
+
   // "windows-1251" and the like: the digit behind the name's stem counts from the base.
-  uint32_t numbered(std::string_view stem, char firstDigit, char lastDigit, uint32_t base) const {
-    const size_t at = findNoCase(m_header, stem);
-    if (at == m_header.npos || at + stem.size() >= m_header.size()) return 0;
-    const char digit = m_header[at + stem.size()];
+  uint32_t numbered(std::string_view stem, char lastDigit, uint32_t base, std::string_view text) const {
+    const size_t at = findNoCase(text, stem);
+    if (at == text.npos || at + stem.size() >= text.size()) return 0;
+    const char digit = text[at + stem.size()];
     const uint32_t page = base + uint32_t(digit - '0');
-    return digit >= firstDigit && digit <= lastDigit && fits(page) ? page : 0;
+    return digit >= '0' && digit <= lastDigit && fits(page) ? page : 0;
   }
+  uint32_t windowsPage(std::string_view text) const { return numbered("windows-125", '8', 1250, text); }
+  uint32_t isoPage(std::string_view text) const { return numbered("iso-8859-", '9', 28590, text); }
 
   uint32_t namedInHeader() const {
-    if (findNoCase(m_header, "windows-125") != m_header.npos) return numbered("windows-125", '0', '8', 1250);
-    if (findNoCase(m_header, "iso-8859-") != m_header.npos) return numbered("iso-8859-", '1', '8', 28590);
-    if (findNoCase(m_header, "koi8-r") != m_header.npos) return fits(20866) ? 20866 : 0;
-    if (findNoCase(m_header, "koi8-u") != m_header.npos) return fits(21866) ? 21866 : 0;
+    if (isNamed("windows-125", m_header)) return windowsPage(m_header);
+    if (isNamed("iso-8859-", m_header)) return isoPage(m_header);
+    if (isNamed("koi8-r", m_header)) return fits(20866) ? 20866 : 0;
+    if (isNamed("koi8-u", m_header)) return fits(21866) ? 21866 : 0;
     return 0;
   }
 
   uint32_t namedInMessage() const {
-    struct Named {
-      std::string_view name;
-      uint32_t first, last;
-    };
-    constexpr Named kNamed[] = {{"gb2312", 936, 936},        {"shift_jis", 932, 932},
-                                {"windows-31j", 932, 932},   {"ks_c_5601-1987", 949, 949},
-                                {"windows-874", 874, 874},   {"big5", 950, 950},
-                                {"gbk", 936, 936},           {"euc-kr", 51949, 51949},
-                                {"iso-8859-", 28592, 28599}, {"windows-125", 1250, 1257},
-                                {"koi8-", 20866, 20866},     {"koi8-", 21866, 21866}};
-    for (const Named& named : kNamed) {
-      if (findNoCase(m_message, named.name) == m_message.npos) continue;
-      for (uint32_t page = named.first; page <= named.last; ++page) {
-        if (fits(page)) return page;
-      }
+    constexpr std::pair<std::string_view, uint32_t> kNamed[] = {
+        {"gb2312", 936}, {"shift_jis", 932}, {"windows-31j", 932}, {"ks_c_5601-1987", 949}, {"windows-874", 874},
+        {"big5", 950},   {"gbk", 936},       {"euc-kr", 51949},    {"koi8-", 20866},        {"koi8-", 21866}};
+    for (const auto& [name, page] : kNamed) {
+      if (isNamed(name, m_message) && fits(page)) return page;
     }
-    return 0;
+    const uint32_t iso = isoPage(m_message);
+    return iso ? iso : windowsPage(m_message);
   }
 
   uint32_t fromBytes(LogBase& log) const {
