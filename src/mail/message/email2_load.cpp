@@ -26,6 +26,14 @@ bool isBodyPart(const MimeMessage2& part, std::string_view type) {
   return part.hasType(type) && !part.isAttachment() && *part.getFilename() == 0;
 }
 
+bool hasBody(const MimeMessage2& enclosure) {
+  for (int i = 0; i < enclosure.getNumParts(); ++i) {
+    const MimeMessage2& part = *enclosure.getPart(i);
+    if (part.isMultipart() || isBodyPart(part, "text/plain") || isBodyPart(part, "text/html")) return true;
+  }
+  return false;
+}
+
 // Some programs send a text and then its HTML form as if they were two texts.
 void groupMimeBodiesAsAlternative(MimeMessage2& message, LogBase& log) {
   if (message.getNumParts() == 2) return message.setContentType("multipart/alternative", true, log);
@@ -92,17 +100,19 @@ void mendStructure(MimeMessage2& message, LogBase& log) {
   if (hasText && hasHtml) groupMimeBodiesAsAlternative(message, log);
 }
 
-// Whether this part, a text, is a file beside the body: one that the HTML body shows, or one that follows the text.
+// Whether this part, a text, is a file beside the body: one that the HTML body shows, or one that follows the text. In
+// front of it only one that can't be the text itself is a file.
 bool isTextFile(const MimeMessage2& enclosure, int index) {
   const MimeMessage2& part = *enclosure.getPart(index);
   const std::string_view name = part.contentType().m_name.view();
   const bool isPlain = part.hasType("") || part.hasType("text/plain");
-  if (index == 0 || enclosure.isMultipartAlternative() || !(isPlain || part.typeBeginsWith("text/"))) return false;
+  const bool isBodyType = isPlain || part.hasType("text/html");
+  if (enclosure.isMultipartAlternative() || !(isPlain || part.typeBeginsWith("text/"))) return false;
+  if (index == 0 && (isBodyType || !enclosure.isMultipartMixed() || !hasBody(enclosure))) return false;
   if (!enclosure.isMultipartRelated()) {
-    const bool isBodyType = isPlain || part.hasType("text/html");
     return *part.getFilename() || (!name.empty() && (!isBodyType || sameNoCase(part.getTransferEncoding(), "base64")));
   }
-  if (!isPlain && !part.hasType("text/html")) return true;
+  if (!isBodyType) return true;
   return (*part.getFilename() || !name.empty()) && (*part.getContentId() || part.header().hasField("Content-Location"));
 }
 

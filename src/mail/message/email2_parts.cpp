@@ -268,23 +268,25 @@ std::vector<Email2*> Email2::getRestOfBody(const Email2& body) const {
 
 // ---- Bodies ----
 
+bool Email2::isMedia() const {
+  return typeBeginsWith("application") || typeBeginsWith("image") || typeBeginsWith("video") || typeBeginsWith("audio");
+}
+
 // Down through the first parts that can be read, to the one that is.
 const Email2& Email2::effectiveBodyPart() const {
   const Email2* part = this;
   while (!part->m_parts->empty()) {
     const std::vector<Part>& parts = *part->m_parts;
-    const bool skipsFirst = parts.size() > 1 && parts[0]->isAttachmentLike() && !parts[1]->isAttachmentLike();
-    part = parts[skipsFirst ? 1 : 0].get();
+    const auto readable = std::ranges::find_if(
+        parts, [](const Part& own) { return !own->isAttachmentLike() && !own->isNamedFile() && !own->isMedia(); });
+    part = (readable == parts.end() ? parts.front() : *readable).get();
   }
   return *part;
 }
 
 std::string_view Email2::getEffectiveBodyData() const {
   const Email2& part = effectiveBodyPart();
-  for (const std::string_view type : {"application", "image", "video", "audio"}) {
-    if (part.typeBeginsWith(type)) return {};
-  }
-  return part.m_body->view();
+  return part.isMedia() ? std::string_view() : part.m_body->view();
 }
 
 Email2* Email2::getShownBody() {

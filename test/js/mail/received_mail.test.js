@@ -122,6 +122,14 @@ test('what Body shows is no attachment, and every named file is one', () => {
   named.DropAttachments();
   assert.deepStrictEqual([named.Body, named.NumAttachments], ['hello', 0]);
 
+  // Files in front of the text, also one without a name, and one that is a text itself.
+  const table = 'Content-Type: text/csv; name=a.csv\nContent-Disposition: inline; filename=a.csv\n\nZ\xe4h', picture = 'Content-Type: image/png\n\nx';
+  for (const files of [[table], [picture], [pdf, table, picture]]) {
+    const message = email(latin(mixed(...files, 'Content-Type: text/plain; charset=utf-8\n\nhello')));
+    assert.deepStrictEqual([message.Body, message.NumAttachments], ['hello', files.length]);
+    if (files.includes(table)) assert.strictEqual(must(message, 'GetAttachmentData', files.indexOf(table)).toString('latin1'), 'Z\xe4h');
+  }
+
   // Phones send the texts around a photo.
   const phone = email(mixed('Content-Type: text/plain\n\none', 'Content-Type: image/jpeg; name=a.jpeg\nContent-Disposition: inline; filename=a.jpeg\n\nx', 'Content-Type: text/plain\n\ntwo'));
   assert.match(phone.Body, /one\s+two/);
