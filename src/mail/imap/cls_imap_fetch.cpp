@@ -446,8 +446,9 @@ bool ClsImap::FetchSingleHeaderAsMime(int32_t msgId, bool bUid, XString& out, Pr
   if (!frame.begun() || !checkId(msgId, bUid, frame.log) || !fetchSummary(msgId, bUid, summary, frame.sp, frame.log))
     return false;
   const std::string_view header = summary.m_header.view();
-  const size_t start = std::min(header.find_first_not_of("\r\n"), header.size());
-  return out.setFromUtf8N(header.data() + start, header.size() - start);
+  DataBuffer mime;
+  mime.append(header.substr(std::min(header.find_first_not_of("\r\n"), header.size())));
+  return mimeToText(mime, out);
 }
 
 bool ClsImap::FetchFlags(int32_t msgId, bool bUid, XString& out, ProgressEvent* events) {

@@ -154,10 +154,8 @@ bool ClsImap::runSearch(const char* command, std::string_view keys, const XStrin
     answered = ask();
   }
   setLastResponseLines(answer);
-  if (!answered || named.empty() || sameNoCase(named, kUtf8.name) || !m_lastResponseCode.beginsWith("BADCHARSET")) {
-    return answered;
-  }
-  log.LogInfo("The server does not know this charset. Trying again with UTF-8...");
+  if (!answered || named.empty() || sameNoCase(named, kUtf8.name) || answer.isOK(false, log)) return answered;
+  log.LogInfo("The server may not know this charset, or not all of the letters in it. Trying again with UTF-8...");
   answer.getArray().deleteAll();
   return runSearch(command, keys, criteria, kUtf8.name, uid, answer, sp, log);
 }

@@ -49,9 +49,11 @@ bool Pop3::readFetched(int64_t expectedSize, DataBuffer& out, SocketParams& sp, 
   if (!reply.starts_with("+OK")) return loseStep("Non-success POP3 response status line", log);
   if (!readMessage(out, expectedSize, sp, log)) return false;
   constexpr string_view kEnd = "\r\n.\r\n";
+  const size_t headerEnd = out.view().find("\r\n\r\n");
   for (const string_view blank : {"\r\n\r\n\r\n.\r\n", "\r\n\r\n.\r\n"}) {
     if (!out.view().ends_with(blank)) continue;
     out.shorten(uint32_t(blank.size()));
+    if (out.getSize() <= headerEnd) out.append("\r\n");  // the one that ends the header stays
     return out.append(kEnd);
   }
   return true;

@@ -32,7 +32,8 @@ bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
     address = trimmedView(mailbox.m_address.view());
     if (address.empty() || address.front() == '@' || hasSpecials(address)) return false;
   }
-  const size_t domain = address.rfind('@') + 1;  // 0 without one
+  // Without "@" it is a mailbox of the server itself.
+  const size_t at = address.rfind('@'), domain = at == address.npos ? address.size() : at + 1;
   std::string host(address.substr(domain));
   if (std::ranges::any_of(host, [](char c) { return uint8_t(c) >= 0x80; })) {
     host = comparableHostName(host);

@@ -176,10 +176,10 @@ test('odd servers', async (t) => {
 });
 
 test('where a message ends', async (t) => {
-  const forged = 'Subject: x\r\n\r\na\n.\r\n+OK\r\nnot the end\r\n';
+  const head = 'Subject: x\r\n\r\n', forged = `${head}a\n.\r\n+OK\r\nnot the end\r\n`;
   const cases = [
-    ['', ''], ['..\r\n...a\r\n..\r\n', '.\r\n..a\r\n.\r\n'], ['a\r\n\r\n\r\n', 'a\r\n'], ['a\nb\n', 'a\nb\r\n'],
-    [forged, forged], ['</html>', '</html>\r\n'],
+    ['', ''], ['..\r\n...a\r\n..\r\n', '.\r\n..a\r\n.\r\n'], [`${head}a\r\n\r\n\r\n`, `${head}a\r\n`], ['a\nb\n', 'a\nb\r\n'],
+    [forged, forged], [head, head], ['</html>', '</html>\r\n'],
   ];
   const sizes = cases.map(([sent], i) => `${i + 1} ${Math.min(sent.length, 7)}`);
   const sizeOf = (i) => (i < 3 ? [/^LIST \d\r\n/, `+OK ${sizes[i]}\r\n`] : i === 3 ? list('LIST', ...sizes) : []); // enough asked one by one

@@ -79,6 +79,7 @@ test('no address adds a command or a parameter', async (t) => {
     ['"a b"@c.test', '"a b"@c.test'],
     ['"a"> NOTIFY=NEVER <"@c.test', null],
     ['al@bücher.test', 'al@xn--bcher-kva.test'],
+    ['bücher', 'b\xc3\xbccher'], // no host
     ['', ''],
   ];
   for (const [address] of cases) mailman.SendMime(address, 'joe@a.test', 'x');

@@ -135,9 +135,9 @@ test('searching in any script, sorting, threads', { skip }, async () => {
   const imap = await login(mail, 'INBOX');
   const cases = [
     ['ALL', '1,2,3,4'], ['SUBJECT nothing', ''], ['SUBJECT grüße', '2'], ['(OR SUBJECT "Grüße an" SUBJECT αβ) NOT DELETED', '2,3'],
-    ['OR SUBJECT "日本" (TEXT zzz)', '4'], ['UID 2:3', '2,3'], ['NOT SUBJECT 한국', '1,2,3,4'], ['SUBJECT O’Neil', '3'],
+    ['OR SUBJECT "日本語" (TEXT zzz)', '4'], ['UID 2:3', '2,3'], ['NOT SUBJECT 한국', '1,2,3,4'], ['SUBJECT O’Neil', '3'],
   ];
-  for (const SearchCharset of ['UTF-8', 'AUTO', 'iso-8859-1', 'utf-16', 'no-such-charset']) {
+  for (const SearchCharset of ['UTF-8', 'AUTO', 'iso-8859-1', 'gb2312', 'utf-16', 'no-such-charset']) {
     imap.SearchCharset = SearchCharset;
     for (const [criteria, expected] of cases) assert.strictEqual(ids(must(imap, 'Search', criteria, true)), expected, criteria);
   }

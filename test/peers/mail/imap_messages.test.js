@@ -271,7 +271,7 @@ test('mail goes from account to account byte for byte, as e-mail and as text', {
   dir('text', 'Content-Type: text/plain\r\n\r\nsecret\r\n');
   const head = 'From: a@x.org\r\nSubject: x\r\nMIME-Version: 1.0\r\n';
   const mails = [
-    Buffer.from(`${head}Content-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\nGr\xfc\xdfe\r\n\r\n`, 'latin1'),
+    Buffer.from(`${head}X-A: \xfc\r\nContent-Type: text/plain; charset=iso-8859-1\r\nContent-Transfer-Encoding: 8bit\r\n\r\nGr\xfc\xdfe\r\n\r\n`, 'latin1'),
     Buffer.from(`${head}\r\nno charset: \xfc\xdf\r\n`, 'latin1'),
     Buffer.from(`${head}Content-Type: text/plain; charset=iso-8859-1\r\n\r\nit is utf-8: Grüße € \uef80\r\n`),
     Buffer.concat([Buffer.from(`${head}Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain; charset=shift_jis\r\n\r\n`),
@@ -298,4 +298,5 @@ test('mail goes from account to account byte for byte, as e-mail and as text', {
     }
   }
   assert.match(must(from, 'FetchSingleAsMime', 1, true), /Grüße/);
+  assert.match(must(from, 'FetchSingleHeaderAsMime', 1, true), /X-A: ü/);
 });
