@@ -664,7 +664,7 @@ export class Cert extends LoggingObject {
   SetPrivateKey(key: PrivateKey): boolean;
   /** Adds the private key from PEM. It must fit the certificate. */
   SetPrivateKeyPem(pem: string): boolean;
-  /** Looks for issuers and keys in a vault. */
+  /** Looks for issuers and keys in a vault. Load the certificate first. */
   UseCertVault(vault: XmlCertVault): boolean;
   /** Whether the signatures of it and its issuers are valid, up to a root. Ask `CertChain.IsRootTrusted`, too. */
   VerifySignature(): boolean;
@@ -9856,11 +9856,11 @@ export class XmlDSig extends LoggingObject {
    * loaded.
    */
   SetPublicKey(key: PublicKey): boolean;
-  /** The bytes of a signed thing that is not in the text. */
+  /** The bytes of a signed thing that is not in the text. They stay when another text is loaded. */
   SetRefDataBd(index: number, bytes: BinData): boolean;
-  /** The file of a signed thing that is not in the text. */
+  /** The file of a signed thing that is not in the text. It stays when another text is loaded. */
   SetRefDataFile(index: number, path: string): boolean;
-  /** The text of a signed thing that is not in the text. */
+  /** The text of a signed thing that is not in the text. It stays when another text is loaded. */
   SetRefDataSb(index: number, text: StringBuilder, charset: string): boolean;
   /** Looks for certificates in a vault. */
   UseCertVault(vault: XmlCertVault): boolean;

@@ -98,7 +98,7 @@ class ClsCert : public ClsBase, public SystemCertsHolder {
   ClsCert* FindIssuer();
   /// The certificate with its issuers.
   ClsCertChain* GetCertChain();
-  /// Looks for issuers and keys in a vault.
+  /// Looks for issuers and keys in a vault. Load the certificate first.
   bool UseCertVault(ClsXmlCertVault* vault);
   /// Whether the signatures of it and its issuers are valid, up to a root. Ask `CertChain.IsRootTrusted`, too.
   bool VerifySignature();

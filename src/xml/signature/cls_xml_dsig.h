@@ -67,11 +67,11 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   // The first four are for the signature that is selected now. All of them outlast a load.
   /// The public key that you expect, for the signature that `Selector` means now. It stays when another text is loaded.
   bool SetPublicKey(ClsPublicKey* key);
-  /// The bytes of a signed thing that is not in the text.
+  /// The bytes of a signed thing that is not in the text. They stay when another text is loaded.
   bool SetRefDataBd(int32_t index, ClsBinData* bytes);
-  /// The file of a signed thing that is not in the text.
+  /// The file of a signed thing that is not in the text. It stays when another text is loaded.
   bool SetRefDataFile(int32_t index, const XString& path);
-  /// The text of a signed thing that is not in the text.
+  /// The text of a signed thing that is not in the text. It stays when another text is loaded.
   bool SetRefDataSb(int32_t index, ClsStringBuilder* text, const XString& charset);
   /// The secret key that you expect, from encoded text. `utf-8` takes the text itself.
   bool SetHmacKey(const XString& key, const XString& encoding);

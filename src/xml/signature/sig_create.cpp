@@ -40,10 +40,13 @@ Index findLocation(const SigScan& scan, std::string_view path) {
   return SigScan::kNone;
 }
 
-SignatureMethod::Scheme schemeOf(const SigPlan& plan) {
-  if (plan.privateKey.isDsa()) return SignatureMethod::kDsa;
-  if (plan.privateKey.isEcc()) return SignatureMethod::kEcdsa;
+SignatureMethod::Scheme schemeOf(const SigPlan& plan, LogBase& log) {
   if (plan.privateKey.isEmpty() && !plan.hmacKey.isEmpty()) return SignatureMethod::kHmac;
+  _qxPublicKey certified;  // signs elsewhere, if there is no other key
+  if (plan.privateKey.isEmpty() && plan.cert) plan.cert->getCertificate()->getCertPublicKey(certified, log);
+  const _qxPublicKey& key = certified.isEmpty() ? plan.privateKey : certified;
+  if (key.isDsa()) return SignatureMethod::kDsa;
+  if (key.isEcc()) return SignatureMethod::kEcdsa;
   return hasPartNoCase(plan.signingAlg, "PSS") ? SignatureMethod::kRsaPss : SignatureMethod::kRsa;
 }
 
@@ -86,7 +89,7 @@ class Signer {
         m_log(log),
         m_scan(document, log),
         m_lineEnd(!hasPart(document, "\n") || hasPart(document, "\r\n") ? "\r\n" : "\n"),
-        m_method{schemeOf(plan), hashIdFromLooseName(plan.digestMethod.c_str())} {}
+        m_method{schemeOf(plan, log), hashIdFromLooseName(plan.digestMethod.c_str())} {}
 
   bool sign(SigProduct product, StringBuffer& out);
 

@@ -289,14 +289,15 @@ test('the text of a signature', () => {
 });
 
 test('a SignedInfo can be signed elsewhere, however long that takes', () => {
-  for (const settings of [{}, { Behaviors: 'FullLocalSigningTime', prepare: addXades() }]) {
+  const ofCurve = { key: 'ec', KeyInfoType: 'X509Data', prepare: (gen) => gen.SetX509Cert(certOf('ec'), false) };
+  for (const { key = 'rsa', ...settings } of [{}, { Behaviors: 'FullLocalSigningTime', prepare: addXades() }, ofCurve]) {
     const gen = generator({ ...ofBody, key: null, KeyInfoType: 'None', ...settings });
     const document = builder(PAYMENT);
-    const value = crypto.sign('sha256', Buffer.from(must(gen, 'ConstructSignedInfo', document)), pem('rsa.key'));
+    const value = crypto.sign('sha256', Buffer.from(must(gen, 'ConstructSignedInfo', document)), { key: pem(`${key}.key`), dsaEncoding: 'ieee-p1363' });
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5);
     must(gen, 'CreateXmlDSigSb', document);
     assert.match(gen.LastErrorText, /No key is set/);
-    verify(document.GetAsString().replace('<ds:SignatureValue>', `$&${value.toString('base64')}`), { key: 'rsa' });
+    verify(document.GetAsString().replace('<ds:SignatureValue>', `$&${value.toString('base64')}`), { key });
   }
 });
 
