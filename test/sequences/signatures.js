@@ -2,6 +2,7 @@
 // One XmlDSigGen and one XmlDSig that serve many partners: keys, settings and documents change between signatures. Each
 // must be good for xmlsec1 and for XmlDSig with the key that was set last, and with no other.
 const { execFileSync, spawnSync } = require('node:child_process');
+const { createHash } = require('node:crypto');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
@@ -15,6 +16,12 @@ const documents = [
   '<!-- before --><Doc a=\'"\'><Body Id="body"><![CDATA[<a>&]]>&lt;&amp;&gt;<!-- inside --><?pi data?></Body><Other/></Doc>',
   '<Doc xmlns:ds="http://www.w3.org/2000/09/xmldsig#"><Body Id="body" xml:lang="de"><v> 1 </v>\n<v/></Body></Doc>',
 ];
+
+// XAdES properties, in which the generator tells of the signer's certificate.
+const properties = '<x:QualifyingProperties xmlns:x="http://uri.etsi.org/01903/v1.3.2#" xmlns:ds="http://www.w3.org/2000/09/xmldsig#">' +
+  '<x:SignedProperties><x:SignedSignatureProperties><x:SigningCertificate><x:Cert><x:CertDigest>' +
+  '<ds:DigestMethod Algorithm="http://www.w3.org/2001/04/xmlenc#sha256"/><ds:DigestValue/></x:CertDigest></x:Cert></x:SigningCertificate>' +
+  '</x:SignedSignatureProperties></x:SignedProperties></x:QualifyingProperties>';
 
 const setting = (text, values, name) => ({
   make(random) {
@@ -40,6 +47,10 @@ const steps = {
       then: (view) => { view.signsBody = true; },
     }),
   },
+  'tell of the certificate': {
+    when: (view) => !view.tells,
+    make: () => ({ text: "g.AddObject('', properties, '', '')", then: (view) => { view.tells = true; } }),
+  },
   'a document that cannot be signed': { make: () => ({ text: "g.CreateXmlDSig('<Other')" }) },
   'a text that is not signed': { make: () => ({ text: "v.LoadSignature('<Doc>')" }) },
   sign: {
@@ -48,8 +59,9 @@ const steps = {
       const index = random.below(documents.length);
       return {
         text: `verdicts(g, v, documents[${index}])`,
-        then(view, { peer, accepted }) {
+        then(view, { peer, accepted, told }) {
           if (!peer) view.fault ??= 'xmlsec1';
+          if (told && told !== view.key) view.fault ??= 'the certificate of somebody else';
           if (accepted !== view.key) view.fault ??= 'XmlDSig';
         },
       };
@@ -76,7 +88,7 @@ module.exports = {
   async begin({ folder, certs }) {
     const view = { key: 'ann' };
     const names = {
-      g: new tolvane.XmlDSigGen(), v: new tolvane.XmlDSig(), certs, documents,
+      g: new tolvane.XmlDSigGen(), v: new tolvane.XmlDSig(), certs, documents, properties,
       verdicts(g, v, document) {
         const signed = g.CreateXmlDSig(document);
         if (!signed) return { peer: false };
@@ -90,7 +102,9 @@ module.exports = {
           else v.SetPublicKey(certs[name].ExportPublicKey());
           return v.VerifySignature(true);
         };
-        return { peer: peer.status === 0, accepted: [...Object.keys(people), 'secret'].filter(accepts).join() };
+        const digest = /<x:CertDigest>.*<ds:DigestValue>([^<\s]+)/s.exec(signed)?.[1];
+        const told = digest && (Object.keys(people).find((name) => createHash('sha256').update(certs[name].ExportCertDer()).digest('base64') === digest) ?? 'nobody');
+        return { peer: peer.status === 0, accepted: [...Object.keys(people), 'secret'].filter(accepts).join(), told };
       },
     };
     Object.assign(names.g, { SigLocation: 'Doc', KeyInfoType: 'KeyValue' });

@@ -68,7 +68,8 @@ void fillCertificates(const SigPlan& plan, TreeNode* properties, bool isVersion2
     return;
   }
   Ref<Certificate> cert = plan.cert->getCertificate();
-  if (!plan.privateKey.isEmpty() && !cert->x509().matchesKey(plan.privateKey)) {
+  const bool signsElsewhere = plan.privateKey.isEmpty() && plan.hmacKey.isEmpty();
+  if (!signsElsewhere && !cert->x509().matchesKey(plan.privateKey)) {
     log.LogError("The certificate belongs to another key than the one that signs: its values are not filled in.");
     return;
   }
