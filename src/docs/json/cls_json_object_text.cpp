@@ -12,6 +12,7 @@
 #include "docs/json/json_parser.h"
 #include "docs/json/json_writer.h"
 #include "io/staged_file.h"
+#include "text/encoding_convert.h"
 
 namespace tolvane {
 
@@ -52,11 +53,22 @@ bool ClsJsonObject::loadJson(std::string_view text, LogBase& log) {
   return load(parseJsonDoc(text), log);
 }
 
+// The code page of JSON in UTF-16, or -1. Its first two characters are ASCII: without a mark, the NULs there tell.
+static int utf16Form(const DataBuffer& json) {
+  const std::string_view text = json.view();
+  if (text.starts_with("\xFF\xFE") || text.starts_with("\xFE\xFF")) return json.detectObviousCodePage();
+  const auto isWide = [&](size_t letter, size_t high) {
+    return text.size() > 3 && text[letter] > 0 && text[letter + 2] > 0 && !text[high] && !text[high + 2];
+  };
+  return isWide(0, 1) ? int(CodePage::utf16le) : isWide(1, 0) ? int(CodePage::utf16be) : -1;
+}
+
 // The shells of Windows write such files. Read as they are, they would give names full of NULs.
 static bool narrowUtf16(DataBuffer& text, LogBase& log) {
-  if (!text.view().starts_with("\xFF\xFE") && !text.view().starts_with("\xFE\xFF")) return true;
+  const int form = utf16Form(text);
+  if (form < 0) return true;
   XString wide;
-  return (wide.setFromDb_cp(text.detectObviousCodePage(), text, &log) && text.takeSb(wide.getUtf8Sb_rw())) ||
+  return (wide.setFromDb_cp(form, text, &log) && text.takeSb(wide.getUtf8Sb_rw())) ||
          refuse("The text begins as UTF-16 does, but cannot be read as that.", log);
 }
 

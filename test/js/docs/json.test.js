@@ -259,7 +259,10 @@ test('arrays and records', () => {
 
 test('files, builders, bytes, tables and predefined texts', () => {
   assert.equal(load(dir('object.json', '\uFEFF{"é":1}')).Emit(), '{"é":1}');
-  assert.equal(load(dir('wide.json', Buffer.from('\uFEFF{"é":1}', 'utf16le'))).Emit(), '{"é":1}');
+  for (const mark of ['\uFEFF', '']) {
+    const wide = Buffer.from(`${mark}{"é":"日本語日本語"}`, 'utf16le');
+    for (const bytes of [wide, Buffer.from(wide).swap16()]) assert.equal(load(dir('wide.json', bytes)).Emit(), '{"é":"日本語日本語"}');
+  }
   assert.equal(load(dir('array.json', '\uFEFF["é"]'), JsonArray).Emit(), '["é"]');
   assert.equal(new JsonObject().Load(dir()), false);
   assert.equal(new JsonObject().LoadFile(dir('missing')), false);
