@@ -68,7 +68,7 @@ bool ClsFileAccess::FileContentsEqual(const XString& path1, const XString& path2
   if (!FileSys::openRegularFileInto(file1, path1.getUtf8(), status1, log) ||
       !FileSys::openRegularFileInto(file2, path2.getUtf8(), status2, log))
     return false;
-  if (status1.size != status2.size) {
+  if (status1.size != status2.size && status1.size && status2.size) {  // the files in /proc tell none
     log.LogInfo("File sizes are different.");
     return false;
   }

@@ -309,7 +309,7 @@ bool ClsStream::SetSourceString(const XString& text, const XString& charset) {
 }
 
 bool ClsStream::RunStream(ProgressEvent* events) {
-  StreamFrame frame(*this, "RunStream", events, std::max<int64_t>(get_Length(), m_sourceBytes));
+  StreamFrame frame(*this, "RunStream", events, std::max<int64_t>(lengthOfRun(), m_sourceBytes));
   const LendableLock lendable(m_runLock);
   CritSecExitor oneRun(&m_runLock);
   if (!startRunning(frame.log)) return false;

@@ -161,6 +161,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   // when a source of another kind has nothing left.
   bool beginSource();
   int64_t lengthFromStart();  // of what comes then, or -1
+  int64_t lengthOfRun();      // the same for the next run, which begins a file again that a run has read
   bool writeToSink(const void* bytes, size_t n, _qxIoParams& io, LogBase& log);
   bool closeSinkSide(bool isWhole, LogBase& log);       // false: the file has not taken all
   bool endRun(bool ok, _qxIoParams& io, LogBase& log);  // closes the sink; an empty result makes an empty SinkFile

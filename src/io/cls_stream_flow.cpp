@@ -23,6 +23,7 @@ static constexpr int64_t kLeastFileCopyStep = 1 << 16, kFileCopyStep = 16 << 20;
 struct ClsStream::SourcePart {
   std::mutex lock;  // of the file
   TolvaneHandle file;
+  bool tellsSize = true;  // the files in /proc don't: they end where nothing more comes
   std::atomic<int64_t> remaining;
 };
 
@@ -48,6 +49,11 @@ int64_t ClsStream::lengthFromStart() {
   return rangeOfPart(static_cast<int64_t>(file.size), m_sourcePart, m_sourcePartSize).size;
 }
 
+int64_t ClsStream::lengthOfRun() {
+  CritSecExitor lock(this);
+  return m_hasRun ? lengthFromStart() : get_Length();
+}
+
 std::shared_ptr<ClsStream::SourcePart> ClsStream::openSourcePart(LogBase& log) {
   CritSecExitor lock(this);
   if (m_sourceFile) return m_sourceFile;
@@ -59,6 +65,7 @@ std::shared_ptr<ClsStream::SourcePart> ClsStream::openSourcePart(LogBase& log) {
     log.LogError("Failed to skip forward to source file part.");
     return nullptr;
   }
+  part->tellsSize = status.size > 0 || m_sourcePartSize > 0;
   part->remaining = range.size;
   m_hasOpenFile = true;
   return m_sourceFile = part;
@@ -407,7 +414,7 @@ ClsStream::FailReason ClsStream::readSourceFile(DataBuffer& out, LogBase& log) {
   const std::shared_ptr<SourcePart> part = openSourcePart(log);
   if (!part) return kOtherFailure;
   std::lock_guard reading(part->lock);
-  const auto wanted = static_cast<uint32_t>(std::min<int64_t>(part->remaining, chunkSize()));
+  const uint32_t wanted = part->tellsSize ? uint32_t(std::min<int64_t>(part->remaining, chunkSize())) : chunkSize();
   uint32_t numRead = 0;
   bool endOfFile = false;
   if (wanted > 0) {
@@ -416,8 +423,8 @@ ClsStream::FailReason ClsStream::readSourceFile(DataBuffer& out, LogBase& log) {
     if (!part->file.readBytes(space, wanted, numRead, endOfFile, log)) return kOtherFailure;
     out.addToSize(numRead);
   }
-  part->remaining = endOfFile ? 0 : part->remaining - numRead;
-  if (part->remaining == 0) {
+  if (part->tellsSize) part->remaining = endOfFile ? 0 : part->remaining - numRead;
+  if (endOfFile || (part->tellsSize && part->remaining == 0)) {
     part->file.closeHandle();  // so that the file can be replaced while the stream lives on
     m_sourceEnded = true;
     m_hasOpenFile = false;

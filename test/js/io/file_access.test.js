@@ -119,6 +119,7 @@ test('parts are those of split, and join again', () => {
   assert.strictEqual(files.ReassembleFile(dir('parts'), 'part', 'spl', dir('parts/part2.spl')), false);
   assert.strictEqual(files.FileContentsEqual(whole, dir('joined')), true);
   assert.strictEqual(files.FileContentsEqual(dir('parts/part1.spl'), dir('parts/part2.spl')), false);
+  assert.strictEqual(files.FileContentsEqual('/proc/version', dir('version', fs.readFileSync('/proc/version'))), true);
 });
 
 test('copies and moves lose nothing', () => {

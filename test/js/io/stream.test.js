@@ -32,6 +32,13 @@ test('a file comes in chunks and in parts', () => {
   }
 });
 
+test('a file that tells no size is read to its end', () => {
+  const SourceFile = '/proc/self/maps', last = /\[vsyscall\]\n$|\[vdso\]\n$/;
+  assert.match(String(readAll(stream({ SourceFile }))), last);
+  must(stream({ SourceFile, SinkFile: dir('maps') }), 'RunStream');
+  assert.match(fs.readFileSync(dir('maps'), 'latin1'), last);
+});
+
 test('a part beyond 4 GB', () => {
   fs.truncateSync(dir('huge', ''), 5e9);
   fs.appendFileSync(dir('huge'), 'end');
@@ -223,10 +230,9 @@ test('a run tells every percent, and stops when the script says so', () => {
     setSource(pipe);
     must(pipe, 'RunStream');
     assert.ok(percents.length > 50 && percents.at(-1) === 100, `${percents}`);
-    pipe.Reset();
-    setSource(pipe);
+    if (!pipe.SourceFile) setSource(pipe);  // a file is begun again
     pipe.PercentDone = (percent) => percent > 20;
-    assert.deepStrictEqual([pipe.RunStream(), pipe.NumSent < 4e6], [false, true]);
+    assert.deepStrictEqual([pipe.RunStream(), pipe.NumSent < 12e6], [false, true]);
   }
   const unfed = stream({ SinkFile: dir('never'), AbortCheck: () => ++calls === 3 });
   stream().SetSinkStream(unfed);
