@@ -31,15 +31,8 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   HtmlTree tree;
   if (!isCopied || !parser.parseHtml(page.view(), tree)) return refuse("HTML to text conversion failed.", log);
 
-  StringBuffer text;
-  if (!text.append(layOutAsText(tree, {m_rightMargin, m_suppressLinks}))) return false;
-  text.decodeLtGtAmp();
-  if (!m_decodeHtmlEntities || !text.containsChar('&')) return out.takeUtf8Sb(text);
-  text.decodeHtmlEntitiesUtf8();
-  std::string withSymbols, decoded;
-  appendDecodedSymbols(text.view(), withSymbols);
-  appendDecodedNumbers(withSymbols, decoded);
-  return out.setFromUtf8N(decoded.data(), decoded.size());
+  const std::string text = layOutAsText(tree, {m_rightMargin, m_suppressLinks, m_decodeHtmlEntities});
+  return out.setFromUtf8N(text.data(), text.size());
 }
 
 }  // namespace tolvane

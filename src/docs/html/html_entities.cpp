@@ -102,7 +102,8 @@ void appendDecoding(std::string_view text, std::string& out, Decode decode) {
 
 size_t decodeNumber(std::string_view text, std::string& out) {
   const Number number(text);
-  if (number.value == 0 || !number.isCharacter) return 0;
+  if (number.digits == 0 || !number.isCharacter) return 0;
+  if (number.value == 0) return number.length;  // a NUL is dropped
   // Pages that write &#151; mean the dash of Windows-1252, and browsers show it.
   const bool isWindowsByte = number.value >= 0x80 && number.value < kNoBreakSpace;
   appendCharacter(isWindowsByte ? entities::kWindows[number.value - 0x80].character : number.value, out);

@@ -57,7 +57,8 @@ bool belongsInHead(std::string_view name) {
                                                        "noscript", "script", "style", "template", "title", "xml"});
 }
 
-// For what stands between "< " and ">": "div" and "a href=x" are tags, "foo.txt" and "b and c" are not.
+// For what stands between "<" and ">" and begins with no letter: " div", "1st" and "1 a=x" are tags, " foo.txt" and
+// "5 and b" are not.
 bool readsAsTag(std::string_view inside) {
   if (inside.starts_with('/')) return true;
   const std::string_view name(inside.begin(), std::ranges::find_if_not(inside, isAsciiAlnum));
@@ -150,14 +151,14 @@ void TreeBuilder::build() {
 
 // ---- Reading ----
 
-// In "a < b" the "<" is text; "< div >" and "<1st>" are tags.
+// In "a < b" and "a <5 and b> 3" the "<" is text; "< div >" and "<1st>" are tags.
 bool TreeBuilder::beginsMarkup(const char* p) const {
   if (*p != '<') return false;
   if (++p == m_end || isAsciiAlpha(*p) || *p == '/' || *p == '!' || *p == '?') return true;
   const char* const bracket = firstOf<'<', '>'>(p, m_end);
   if (bracket == m_end || *bracket != '>') return false;
-  if (isTextSpace(*p)) return readsAsTag(trimmedView({p, bracket}));
-  return isAsciiDigit(*p) || *p == '-' || *p == '.' || *p == '_';
+  if (*p == '-' || *p == '.' || *p == '_') ++p;
+  return (isTextSpace(*p) || isAsciiAlnum(*p)) && readsAsTag(trimmedView({p, bracket}));
 }
 
 // False when the text ends inside it.

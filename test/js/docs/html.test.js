@@ -57,6 +57,7 @@ test('HtmlToXml closes what pages leave open', () => {
     ['<video><source><source></source><track></video><source>a</source>', '<video><source/><source/><track/></video><source>[a]</source>'],
     ['<li><svg><line/></svg>a', '<li><svg><line/></svg>[a]</li>'],
     ['< p >sort < in.txt > out, a < b and c > d< /p >', '<p>[sort &lt; in.txt &gt; out, a &lt; b and c &gt; d]</p>'],
+    ['<p>5<6 &amp; 7>2, a <- b -> c<i>d</i><_e>f', '<p>[5&lt;6 &amp; 7&gt;2, a &lt;- b -&gt; cd]<_e>[f]</_e></p>'],
     ['<p><b>bold</b> text<hr>a < b</p><p', '<p>[bold text]<hr/>[a &lt; b]</p>'],
   ]) {
     assert.strictEqual(treeOf(html), tree);
@@ -125,6 +126,7 @@ test('HtmlToText lays a page out', () => {
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
     ['a&#0;b &amp; c', 'ab & c'],
+    ['&amp;lt;b&amp;gt;<pre>&amp;eacute;&eacute;&rarr;&#38;lt;</pre>', '&lt;b&gt;&eacute;é→&lt;'],
     ['&rarr;', '&rarr;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
     ['<a href=u>c</a> d', 'c <u> d', { RightMargin: 0 }],
