@@ -220,7 +220,11 @@ DateParser::IsoError readIso8601(std::string_view text, TolvaneSysTime& value) {
 
   const std::string_view time = text.substr(t + 1);
   const size_t sign = time.find_first_of("+-");
-  if (!readTriple(time.substr(0, sign), ':', "%02d%02d%02d", fields.hour, fields.minute, fields.second))
+  std::string clock(time.substr(0, sign));
+  // "10:15" and "10:15Z": calendars and web forms leave out the seconds.
+  const size_t size = clock.size() - clock.ends_with('Z');
+  if (size == 5 && clock[2] == ':') clock.insert(size, ":00");
+  if (!readTriple(clock, ':', "%02d%02d%02d", fields.hour, fields.minute, fields.second))
     return DateParser::kIsoNoTime;
   if (sign != time.npos) {
     const std::optional<int64_t> offset = readOffset(time.substr(sign + (time[sign] == '+')));
