@@ -449,7 +449,7 @@ export class Bz2 extends ReportingObject {
 export class Cache extends LoggingObject {
   /** The ETag of the item that was fetched last. */
   readonly LastEtagFetched: string;
-  /** When the item that was fetched last expires. */
+  /** When the item that was fetched last expires. The year 0 stands for never. */
   readonly LastExpirationFetchedStr: string;
   /** Whether the item that was fetched last is out of date. */
   readonly LastHitExpired: boolean;
@@ -750,9 +750,12 @@ export class Charset extends LoggingObject {
   CodePageToCharset(codePage: number): string | null;
   /** Converts bytes. A character that the target lacks is a failure; the result has the rest. */
   ConvertData(bytes: Buffer | ArrayBufferView): Bytes;
-  /** Converts a file, with a byte-order mark where the target has one. */
+  /**
+   * Converts a file, with a byte-order mark where the target has one. A character that the target lacks is a
+   * failure, unless `ErrorAction` says what becomes of it; the rest is written.
+   */
   ConvertFile(inPath: string, outPath: string): boolean;
-  /** Converts a file, without a byte-order mark. */
+  /** The same as `ConvertFile`, without a byte-order mark. */
   ConvertFileNoPreamble(inPath: string, outPath: string): boolean;
   /** The bytes of a text in `ToCharset`. */
   ConvertFromUnicode(text: string): Bytes;

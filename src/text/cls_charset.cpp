@@ -179,7 +179,8 @@ bool ClsCharset::ConvertToUnicode(const DataBuffer& bytes, XString& out) {
   MethodFrame frame(*this, "ConvertToUnicode");
   DataBuffer units;
   const bool ok = convertToUtf16(bytes.view(), units, frame.log);
-  return frame.done(out.setFromUtf16N(reinterpret_cast<const uint16_t*>(units.getData()), units.getSize() / 2) && ok);
+  out.setFromDb_cp(CodePage::utf16le, units, nullptr).anyway();
+  return frame.done(ok);
 }
 
 // ---- Checks ----

@@ -53,9 +53,10 @@ class ClsCharset : public ClsFileHelpers {
   bool ConvertToUnicode(const DataBuffer& bytes, XString& out);
   /// Converts bytes in `FromCharset` to UTF-16.
   bool ConvertToUtf16(const DataBuffer& bytes, DataBuffer& out);
-  /// Converts a file, with a byte-order mark where the target has one.
+  /// Converts a file, with a byte-order mark where the target has one. A character that the target lacks is a failure,
+  /// unless `ErrorAction` says what becomes of it; the rest is written.
   bool ConvertFile(const XString& inPath, const XString& outPath);
-  /// Converts a file, without a byte-order mark.
+  /// The same as `ConvertFile`, without a byte-order mark.
   bool ConvertFileNoPreamble(const XString& inPath, const XString& outPath);
   /// Whether bytes are what a charset allows.
   bool VerifyData(const XString& charset, const DataBuffer& bytes);
@@ -107,6 +108,7 @@ class ClsCharset : public ClsFileHelpers {
 
   bool decodeEntities(const DataBuffer& utf8, DataBuffer& out, LogBase& log);
   bool convertFile(const XString& inPath, const XString& outPath, bool withMark, LogBase& log);
+  bool isAsWished(bool isWhole) const;
   bool mustStay(const XString& inPath, const XString& outPath) const;
   bool streamFile(const XString& inPath, const XString& outPath, std::string_view mark, LogBase& log) const;
   bool canReplace(const XString& inPath, const XString& outPath, uint32_t from, const DataBuffer& bytes,

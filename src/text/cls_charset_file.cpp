@@ -65,12 +65,14 @@ bool ClsCharset::convertFile(const XString& inPath, const XString& outPath, bool
 
   DataBuffer input, output;
   if (!loadFile(inPath, input, "Failed to load input file", log)) return false;
-  if (!convert(m_from.codePage, m_to.codePage, input.view(), output, log)) {
+  const bool isWhole = convert(m_from.codePage, m_to.codePage, input.view(), output, log);
+  if (!isWhole) {
     log.LogDataX("filename", inPath);
     if (mustStay(inPath, outPath)) return refuse(kWouldLose, log);
   }
   const bool isCopy = output.view() == input.view();  // a PDF file stays as it is
-  return (isCopy || canReplace(inPath, outPath, m_from.codePage, input, log)) && saveFile(outPath, mark, output, log);
+  return (isCopy || canReplace(inPath, outPath, m_from.codePage, input, log)) &&
+         saveFile(outPath, mark, output, log) && isAsWished(isWhole);
 }
 
 // Some charsets have a name but no table. A file must not be replaced by the nothing that comes of them.
@@ -82,9 +84,12 @@ bool ClsCharset::canConvert(uint32_t from, LogBase& log) const {
          refuse("There is no conversion between these charsets.", log);
 }
 
-// In place, letters that are lost are lost for good, unless the script has said what becomes of them.
+// What the target lacks may be missing only where the script has said what becomes of it.
+bool ClsCharset::isAsWished(bool isWhole) const { return isWhole || m_errorAction != 0; }
+
+// In place, letters that are lost are lost for good.
 bool ClsCharset::mustStay(const XString& inPath, const XString& outPath) const {
-  return m_errorAction == 0 && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
+  return !isAsWished(false) && FileSys::isSameFile(inPath.getUtf8(), outPath.getUtf8());
 }
 
 // A file may be in another charset than its reader believes. No conversion fails for that.
@@ -105,10 +110,11 @@ bool ClsCharset::streamFile(const XString& inPath, const XString& outPath, std::
   EncodingStream stream(converter, m_from.codePage, m_to.codePage);
   bool isWhole = true;
   const bool ok = pump(in, stream, out, mark, isWhole, log);
+  const bool passes = isAsWished(isWhole);
   isWhole &= !stream.hasUnconvertible();
   if (!isWhole) logLoss(log);
   if (!isWhole && mustStay(inPath, outPath)) return refuse(kWouldLose, log);
-  return ok && (out.commit(log) || refuse("Failed to write output file", log));
+  return ok && (out.commit(log) || refuse("Failed to write output file", log)) && passes;
 }
 
 }  // namespace tolvane

@@ -34,7 +34,7 @@ class ClsCache : public ClsBase {
   void get_LastKeyFetched(XString& out);
   /// The ETag of the item that was fetched last.
   void get_LastEtagFetched(XString& out);
-  /// When the item that was fetched last expires.
+  /// When the item that was fetched last expires. The year 0 stands for never.
   void get_LastExpirationFetchedStr(XString& out);
   /// Whether the item that was fetched last is out of date.
   bool get_LastHitExpired();

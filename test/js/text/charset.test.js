@@ -56,6 +56,7 @@ test('Charset: references are the character\'s own, and pages name one charset',
   assert.strictEqual(ascii.ConvertFromUnicode('é😀').toString(), '&#xE9;&#x1F600;');
   const wide = charsetWith({ FromCharset: 'utf-16' });
   assert.strictEqual(wide.ConvertToUnicode(hex('feff0041042f')), 'AЯ');
+  assert.strictEqual(charsetWith({}).ConvertToUnicode(hex('0041')), '\0A');
   assert.deepStrictEqual(wide.ConvertToUtf16(hex('feff0041')), hex('4100'));
   const page = '<?xml version="1.0" encoding="utf-8"?><html><head><meta charset="utf-8"></head><body>éЯ</body></html>';
   const converted = must(charsetWith({ ToCharset: 'iso-8859-1' }), 'ConvertHtml', Buffer.from(page)).toString('latin1');
@@ -138,7 +139,11 @@ test('Charset converts files', () => {
   for (const method of ['ConvertFile', 'ConvertHtmlFile', 'HtmlEntityDecodeFile']) {
     assert.strictEqual(charsetWith({ ToCharset: 'euc-tw' })[method](file, file), false);
   }
-  const charset = new tolvane.Charset();
+  const charset = charsetWith({ ToCharset: 'us-ascii' });
+  for (const [action, result, left] of [[0, false, 'a'], [2, true, 'a&#xE9;']]) {  // unless the script has chosen, a loss fails
+    charset.ErrorAction = action;
+    assert.deepStrictEqual([charset.ConvertFile(dir('lossy', 'aé'), dir('out')), fs.readFileSync(dir('out'), 'utf8')], [result, left]);
+  }
   assert.strictEqual(charset.ReadFile(file).toString(), 'text');
   must(charset, 'WriteStringToFile', 'я', file, 'koi8-r');
   assert.strictEqual(charset.ReadFileToString(file, 'koi8-r'), 'я');
