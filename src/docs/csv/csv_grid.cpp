@@ -68,7 +68,10 @@ char _qxGrid::usualDelimiter(std::string_view text) const {
 
 void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
   const int32_t before = numRows();
-  for (size_t row = m_rows.size(); row-- > 0 && trimmedView(m_rows[row].view()).empty();) m_rows.erase(row);
+  const auto isBlank = [&](std::string_view line) {  // tabs may stand between cells
+    return trimmedView(line).empty() && line.find(syntax.delimiter) == line.npos;
+  };
+  for (size_t row = m_rows.size(); row-- > 0 && isBlank(m_rows[row].view());) m_rows.erase(row);
   if (numRows() < before) log.LogDataLong("numTrailingEmptyRows", before - numRows());
 }
 
@@ -220,7 +223,8 @@ bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
 }
 
 int32_t _qxGrid::columnIndex(std::string_view name) const {
-  const auto found = m_columns.find(name);
+  auto found = m_columns.find(name);
+  if (found == m_columns.end()) found = m_columns.find(trimmedView(name));  // as a loaded name is known
   return found == m_columns.end() ? -1 : found->second;
 }
 

@@ -28,6 +28,7 @@ test('lines fall into cells', () => {
     ['é,è', { Delimiter: 'é' }, [['é', 'è']]],
     ['x,y\n1;2;3', { HasColumnNames: true }, [['1;2;3']]],
     ['a,\n\r \rb\r\n \n\n', {}, [['a', ''], [], [' '], ['b']]],
+    ['a\tb\n\t\n \n', { Delimiter: '\t' }, [['a', 'b'], ['', '']]],
     ['"a\r\nb",c', {}, [['a\r\nb', 'c']]],
     ['"a,b",c', { EnableQuotes: false }, [['"a', 'b"', 'c']]],
     ['fifteen letters\\,b,c\\\nd,\\\\,e', { EscapeBackslash: true }, [['fifteen letters,b', 'c\nd', '\\', 'e']]],
@@ -37,6 +38,7 @@ test('lines fall into cells', () => {
 
 test('editing leaves all other text as it was', () => {
   const csv = load('id, name ,x\n"1", b ,c\n2\n3,"y,z"\n', { HasColumnNames: true });
+  assert.equal(csv.GetIndex(csv.GetColumnName(1)), 1);
   must(csv, 'SetCell', 1, 3, 'v');
   must(csv, 'SetCellByName', 0, 'name', 'x,"y"');
   must(csv, 'SetCell', 4, 0, '');
