@@ -91,7 +91,7 @@ void ClsXml::get_Encoding(XString& out) {
 void ClsXml::put_Encoding(const XString& charset) {
   std::string name(trimmedView(charset.view()));
   std::erase_if(name, [](char c) { return std::strchr(" \r\n<>/", c); });
-  Lock(*this)->document().setDeclared("encoding", name);
+  Lock(*this)->document().setDeclared("encoding", name.empty() ? "utf-8" : name);
 }
 
 bool ClsXml::get_Standalone() {

@@ -150,6 +150,8 @@ test('only letters that the charset lacks become references', () => {
     must(xml, 'SaveXml', dir('saved.xml'));
     equal(fs.readFileSync(dir('saved.xml'), 'latin1').split('\r\n')[1], written);
   }
+  xml.Encoding = '';
+  assert.match(xml.GetXml(), /^<\?xml version="1\.0" encoding="utf-8"\?>/);
 });
 
 test('no name hides what follows, and only style sheets are removed', () => {
