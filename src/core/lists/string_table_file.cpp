@@ -16,6 +16,7 @@
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 #include "text/old_ansi.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -78,6 +79,8 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   }
   if (!readFile(path.getUtf8(), bytes, log)) return false;
   if (isOldAnsi(charset, bytes)) codePage = 1252;
+  for (const uint32_t marked : {CodePage::utf16le, CodePage::utf16be})
+    if (!isWide(codePage) && bytes.starts_with(byteOrderMarkOf(marked))) codePage = marked;
 
   EncodingConvert converter;
   DataBuffer converted;

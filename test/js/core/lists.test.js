@@ -70,7 +70,9 @@ test('StringArray: as text, serialized, in files', (t) => {
   const wide = new StringArray();
   fs.writeFileSync(file, '\uFEFFж\nend', 'utf16le');
   assert.ok(wide.LoadFromFile(file));
-  assert.deepStrictEqual(texts(wide), ['ж', 'end']);
+  const table = new StringTable();
+  assert.ok(table.AppendFromFile(99, 'utf-8', file));
+  assert.deepStrictEqual([texts(wide), texts(table, 'StringAt')], [['ж', 'end'], ['ж', 'end']]);
   const serialized = arrayOf(['hello', '']).Serialize();
   assert.strictEqual(serialized, 'aGVsbG8=,');
   assert.ok(back.AppendSerialized(serialized));
