@@ -16,8 +16,8 @@
 namespace tolvane {
 
 // As many octets as still show the sign.
-static std::string intToDerOctets(int32_t value) {
-  int n = 4;
+static std::string intToDerOctets(int64_t value) {
+  int n = sizeof value;
   while (n > 1 && value >> (8 * (n - 1) - 1) == (value < 0 ? -1 : 0)) n--;
   std::string octets;
   while (n--) octets += char(value >> (8 * n));
@@ -101,7 +101,7 @@ Asn1* Asn1::newNull() { return newPrimitive(AsnTag::Null); }
 Asn1* Asn1::newBoolean(bool value) { return newPrimitive(AsnTag::Boolean, value ? "\xFF" : "\0", 1); }
 Asn1* Asn1::newOctetString(const void* bytes, size_t n) { return newPrimitive(AsnTag::OctetString, bytes, n); }
 
-Asn1* Asn1::newInteger(int32_t value) {
+Asn1* Asn1::newInteger(int64_t value) {
   const std::string octets = intToDerOctets(value);
   return newPrimitive(AsnTag::Integer, octets.data(), octets.size());
 }
@@ -215,7 +215,7 @@ bool Asn1::setBoolValue(bool value) {
   return setAsnContent(value ? "\xFF" : "\0", 1);
 }
 
-bool Asn1::setIntValue(int32_t value) {
+bool Asn1::setIntValue(int64_t value) {
   const CritSecExitor lock(this);
   const std::string octets = intToDerOctets(value);
   m_primitive = true;
@@ -237,11 +237,11 @@ uint32_t Asn1::getIntValue() {
   return value;
 }
 
-int32_t Asn1::getSignedValue() {
+int64_t Asn1::getSignedValue() {
   const CritSecExitor lock(this);
-  uint32_t value = m_size && (content()[0] & 0x80) ? ~0U : 0;
+  uint64_t value = m_size && (content()[0] & 0x80) ? ~uint64_t{0} : 0;
   for (const char c : content()) value = value << 8 | uint8_t(c);
-  return int32_t(value);
+  return int64_t(value);
 }
 
 bool Asn1::getOidStr(StringBuffer& out) {

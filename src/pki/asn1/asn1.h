@@ -33,7 +33,7 @@ class Asn1 : public RefCountedObject {
   static Asn1* newContextPrimitive(uint32_t tag, const void* bytes, size_t n);
   static Asn1* newNull();
   static Asn1* newBoolean(bool value);
-  static Asn1* newInteger(int32_t value);
+  static Asn1* newInteger(int64_t value);
   static Asn1* newUnsignedInteger(const void* bytes, size_t n);  // big-endian; null for none
   static Asn1* newSignedInteger(const void* bytes, size_t n);    // the same, in two's complement
   static Asn1* newOctetString(const void* bytes, size_t n);
@@ -79,8 +79,8 @@ class Asn1 : public RefCountedObject {
   // Integers are read as unsigned numbers, except by getSignedValue.
   bool getUnsignedInt(uint32_t& out);  // the low 32 bits; false for no content
   uint32_t getIntValue();              // 0 for no content
-  int32_t getSignedValue();            // the low 32 bits, with the sign
-  bool setIntValue(int32_t value);
+  int64_t getSignedValue();            // the low 64 bits, with the sign
+  bool setIntValue(int64_t value);
   bool getAsnMpInt(mp_int& out);
   bool getOidStr(StringBuffer& out);                    // replaces out
   bool setOid(const char* text);                        // unchanged when it fails

@@ -63,12 +63,12 @@ void ClsAsn::put_BoolValue(bool value) {
   if (m_node) m_node->setBoolValue(value);
 }
 
-int32_t ClsAsn::get_IntValue() {
+int64_t ClsAsn::get_IntValue() {
   const CritSecExitor lock(this);
   return m_node ? m_node->getSignedValue() : 0;
 }
 
-void ClsAsn::put_IntValue(int32_t value) {
+void ClsAsn::put_IntValue(int64_t value) {
   const CritSecExitor lock(this);
   if (!m_node) setNode(Asn1::createNewObject());
   if (m_node) m_node->setIntValue(value);
@@ -189,7 +189,7 @@ bool ClsAsn::AppendBool(bool value) {
   return bool(append("AppendBool", [&](LogBase&) { return Asn1::newBoolean(value); }));
 }
 
-bool ClsAsn::AppendInt(int32_t value) {
+bool ClsAsn::AppendInt(int64_t value) {
   return bool(append("AppendInt", [&](LogBase&) { return Asn1::newInteger(value); }));
 }
 

@@ -22,8 +22,8 @@ class ClsAsn : public ClsBase {
   void get_ContentStr(XString& out);
   void put_ContentStr(const XString& text);
   /// The value of an INTEGER.
-  int32_t get_IntValue();
-  void put_IntValue(int32_t value);
+  int64_t get_IntValue();
+  void put_IntValue(int64_t value);
   /// Whether other values can be in it.
   bool get_Constructed();
   /// How many values are in it.
@@ -44,7 +44,7 @@ class ClsAsn : public ClsBase {
   /// Appends a value with a tag of its own, from encoded text.
   bool AppendContextPrimitive(int32_t tag, const XString& encoded, const XString& encoding);
   /// Appends an INTEGER.
-  bool AppendInt(int32_t value);
+  bool AppendInt(int64_t value);
   /// Appends a NULL.
   bool AppendNull();
   /// Appends an OCTET STRING from encoded text.

@@ -13,6 +13,7 @@ function loaded(hex) {
 test('each kind of value is appended', () => {
   for (const [hex, method, ...args] of [
     ['0202FF7F', 'AppendInt', -129],
+    ['020500B2D05E00', 'AppendInt', 3e9],
     ...[['020200FF', 'ff'], ['0202017F', '0000017f'], ['020100', '0000']].map(([hex, number]) => [hex, 'AppendBigInt', number, 'hex']),
     ['0303000102', 'AppendBits', 'AQI=', 'base64'],
     ['0101FF', 'AppendBool', true],
