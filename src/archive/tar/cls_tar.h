@@ -50,10 +50,10 @@ class ClsTar : public ClsBase {
   void put_ScriptFileMode(int32_t value) { m_scriptFileMode = value & INT32_MAX; }
   /// The number of the user that files belong to.
   int32_t get_UserId() const { return m_userId; }
-  void put_UserId(int32_t value) { m_userId = value; }
+  void put_UserId(uint32_t value) { m_userId = int32_t(value); }
   /// The number of the group that files belong to.
   int32_t get_GroupId() const { return m_groupId; }
-  void put_GroupId(int32_t value) { m_groupId = value; }
+  void put_GroupId(uint32_t value) { m_groupId = int32_t(value); }
   /// The name of the user that files belong to.
   void get_UserName(XString& out) { getText(m_userName, out); }
   void put_UserName(const XString& text) { putText(m_userName, text); }

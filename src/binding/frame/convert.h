@@ -7,6 +7,7 @@
 #pragma once
 #include <node_buffer.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <memory>
@@ -128,6 +129,19 @@ struct Arg<int32_t> {
   }
   int32_t ref() { return v; }
   void push(ClsTask& task) { task.pushIntArg(v); }
+};
+
+// What a property is set to. One that is too large for it becomes the largest that it can hold.
+template <class P>
+struct SettingArg : Arg<P> {};
+template <>
+struct SettingArg<int32_t> : Arg<int32_t> {
+  bool get(Isolate* isolate, Local<Value> value) {
+    double number;
+    if (!value->NumberValue(isolate->GetCurrentContext()).To(&number)) return false;
+    v = std::isnan(number) ? 0 : int32_t(std::clamp<double>(number, INT32_MIN, INT32_MAX));
+    return true;
+  }
 };
 
 template <>

@@ -387,7 +387,7 @@ struct Bind {
                             Types<R, P>) {
     Wrap* wrap = unwrap(holderOf(info));
     if (!wrap->pub) return;
-    Arg<P> arg;
+    SettingArg<P> arg;
     if (!arg.get(info.GetIsolate(), value)) return void(refuseValue(name, info, classId<Own>));
     if constexpr (requires { arg.holdsNul; }) {
       if (arg.holdsNul) return void(typeError(info.GetIsolate(), "A text with a NUL character cannot be set here"));

@@ -79,7 +79,7 @@ static void change(ClsCrypt2& crypt, Number& setting, int32_t value) {
 }
 
 int32_t ClsCrypt2::get_InitialCount() { return peek(m_symmetric.m_initialCount); }
-void ClsCrypt2::put_InitialCount(int32_t count) { change(*this, m_symmetric.m_initialCount, count); }
+void ClsCrypt2::put_InitialCount(uint32_t count) { change(*this, m_symmetric.m_initialCount, count); }
 int32_t ClsCrypt2::get_KeyLength() { return peek(m_symmetric.m_keyLength); }
 void ClsCrypt2::put_KeyLength(int32_t bits) { change(*this, m_symmetric.m_keyLength, bits); }
 int32_t ClsCrypt2::get_PaddingScheme() { return peek(m_symmetric.m_paddingScheme); }

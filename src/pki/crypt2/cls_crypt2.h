@@ -87,7 +87,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   void put_IncludeCertChain(bool on) { m_includeCertChain = on; }
   /// The first block number of ChaCha20.
   int32_t get_InitialCount();
-  void put_InitialCount(int32_t count);
+  void put_InitialCount(uint32_t count);
   /// How much work `pbes1` and `pbes2` make of the password, 1024 at first.
   int32_t get_IterationCount() const { return m_iterationCount; }
   void put_IterationCount(int64_t count);  // at least 1

@@ -18,7 +18,7 @@ test('values are converted as JavaScript converts them', () => {
     ['\uFEFFmark', '\uFEFFmark'], ['whole\0text', 'whole\0text'], ['lone \uD800 half', 'lone \uFFFD half']]) {
     assert.strictEqual(roundTrip(value), text);
   }
-  for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 31, -(2 ** 31)], [2 ** 32 - 0.5, -1]]) {
+  for (const [value, number] of [[3.9, 3], ['7', 7], ['abc', 0], [NaN, 0], [2 ** 31, 2 ** 31 - 1], [-Infinity, -(2 ** 31)]]) {
     assert.strictEqual(Object.assign(new JsonObject(), { I: value }).I, number);
   }
   sb.Clear();
@@ -45,7 +45,6 @@ test('bad use gives a TypeError, never a crash', () => {
   refused(() => sb.AppendInt(1n), /BigInt/);
   for (const number of [2 ** 32, 2 ** 32 + 1, -(2 ** 31) - 1, '1e10', Infinity]) {
     refused(() => sb.LastNLines(number, true), 'Argument is beyond 32 bits: argument 1 of StringBuilder.LastNLines');
-    assert.throws(() => { new JsonObject().I = number; }, TypeError);
   }
   assert.throws(() => sb.Append({ toString() { throw new RangeError('mine'); } }), RangeError);
   for (const receiver of [{}, new StringArray(), Object.create(sb), new Proxy(sb, {})]) {
