@@ -201,7 +201,7 @@ int32_t ClsXml::PruneTag(const XString& tag) {
   const XmlFrame frame(*this, "PruneTag");
   int32_t count = 0;
   for (LevelWalk walk(*m_node); TreeNode* node = walk.current();) {
-    if (node->tagEquals(tag.view())) {
+    if (node->getParent() && node->tagEquals(tag.view())) {
       walk.nextWithoutChildren();
       node->removeFromTree();
       ++count;

@@ -225,6 +225,7 @@ test('edits in place', () => {
     [(x) => x.RemoveAllAttributes() && x.UpdateAttribute('1="1"><b c', 'v'), `<r 11bc="v">${children}</r>`],
     [(x) => x.Scrub('AttrTrimEnds,attrtriminside lowercaseattrs ContentTrimInside lowercasetags'), '<r x="1" y="a b" x="2"><a>5</a><b>s t</b><a/></r>'],
     [(x) => x.PruneAttribute('x') + x.PruneTag('a'), '<r Y=" a  b "><B>s\tt</B></r>'],
+    [(x) => { x.Tag = 'a'; x.PruneTag('a'); }, '<a x="1" Y=" a  b " x="2"><B>s\tt</B></a>'],
     [(x) => { x.RemoveAllAttributes(); x.RemoveChild('B'); x.AddToChildContent('a', 2147483647); }, '<r><a>2147483652</a><a/></r>'],
     [(x) => { x.Copy(x.GetChild(0)); x.AppendToContent('<'); x.RemoveAllChildren(); x.TagNsPrefix = 'n'; }, '<n:a>5&lt;</n:a>'],
     [(x) => { x.RemoveAllAttributes(); x.NewChildAfter(0, 'n', ''); x.NewChildBefore(-3, 'm', ''); x.RemoveChildWithContent('5'); }, '<r><m/><n/><B>s\tt</B><a/></r>'],
