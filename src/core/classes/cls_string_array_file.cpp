@@ -4,7 +4,7 @@
 #include "core/string/string_buffer.h"
 #include "io/file_sys.h"
 #include "text/charset.h"
-#include "text/unicode.h"
+#include "text/old_ansi.h"
 
 namespace tolvane {
 
@@ -14,7 +14,7 @@ bool ClsStringArray::LoadFromFile(const XString& path) {
   StringBuffer text;
   const bool ok = text.loadFromFile(path, frame.log);
   if (ok) {
-    if (!isValidUtf8(text.getString(), text.getSize(), UINT32_MAX)) text.ansiToUtf8();
+    if (!isUtf8Text(text.view())) text.ansiToUtf8();
     addLines(text.view());
   }
   logSuccessFailed(ok);

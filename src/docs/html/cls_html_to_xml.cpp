@@ -7,7 +7,7 @@
 #include "io/file_sys.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
-#include "text/unicode.h"
+#include "text/old_ansi.h"
 #include "text/xml_charset.h"
 
 namespace tolvane {
@@ -23,9 +23,7 @@ void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, L
 }
 
 // Of a page that names no charset.
-int32_t usualCodePage(const DataBuffer& bytes) {
-  return isValidUtf8(bytes.getData(), bytes.getSize()) ? int32_t(CodePage::utf8) : kLatin1;
-}
+int32_t usualCodePage(const DataBuffer& bytes) { return isUtf8Text(bytes.view()) ? int32_t(CodePage::utf8) : kLatin1; }
 
 bool looksLikeUtf16(const DataBuffer& bytes) {
   const std::string_view start = bytes.view().substr(0, 16);

@@ -149,6 +149,13 @@ test('bytes that a charset does not know, and NULs', () => {
     ['a file with some NULs', () => make.FileAccess().ReadEntireTextFile(file(log), 'utf-8') === log.toString(), true],
     ...['Hello world', 'привет, мир', 'שלום לך'].map((text) =>
       ['UTF-16 without a mark', () => make.FileAccess().ReadEntireTextFile(file(Buffer.from(text, 'utf16le')), 'utf-8'), text]),
+    ...[Buffer.from('Grüße\nÄ').subarray(0, -1), Buffer.from('Gr\xc3\xbc\xc3\x9fe\n\xc4', 'latin1')].map((cut) =>
+      ['UTF-8 that ends within a letter, since somebody still writes it', () => {
+        const html = make.HtmlToXml();
+        html.SetHtmlBytes(cut);
+        return [loaded(make.Csv(), 'LoadFile', file(cut)).GetCell(0, 0), loaded(make.StringArray(), 'LoadFromFile', file(cut)).GetString(0),
+          lines('AppendFromFile', 99, 'ansi', file(cut))[0], /Gr..e/.exec(html.ToXml())[0]];
+      }, Array(4).fill('Grüße')]),
     ['Csv.LoadFile2', () => loaded(make.Csv({ Crlf: false }), 'LoadFile2', file(table), 'utf-8').SaveToString(), table],
     ['StringTable.AppendFromSb', () => lines('AppendFromSb', builder('one\0\ntwo\nthree')), ['one\0', 'two', 'three']],
     ['StringTable.AppendFromFile', () => lines('AppendFromFile', 99, 'utf-8', file('id\0name\n')), ['id\0name']],
