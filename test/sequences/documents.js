@@ -100,7 +100,7 @@ const json = {
     return { text: `j.Load(${literal(text)})`, then: (view) => { view.json = JSON.parse(text); } };
   }),
   'json: load what broke off': doing((random) => {
-    const [text, value] = random.pick([['{"a":1,"b":2', { a: 1 }], ['{"a":1,"o":{"x":"é"', { a: 1, o: { x: 'é' } }], ['{"l":[1,2', { l: [1] }], ['{"a":1,"l":[', { a: 1, l: [] }], ['[1,2', {}], ['{', {}], ['["x', {}]]);
+    const [text, value] = random.pick([['{"a":1,"b":2', { a: 1 }], ['{"a":1,"o":{"x":"é"', { a: 1, o: { x: 'é' } }], ['{"l":[1,2', { l: [1] }], ['{"a":1,"l":[', { a: 1, l: [] }], ['[1,2', {}], ['{', {}], ['["x', {}], ['<html><style>p{color:red}</style>502', {}]]);
     return { text: `j.Load(${literal(text)})`, fails: true, then: (view) => { view.json = structuredClone(value); } };
   }),
   'json: load no file': doing(() => ({ text: "j.LoadFile('/none/a.json')", fails: true })),

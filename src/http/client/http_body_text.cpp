@@ -8,6 +8,7 @@
 #include "io/limited_buffer.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/old_ansi.h"
 #include "text/unicode.h"
 
 namespace tolvane {
@@ -87,7 +88,7 @@ void checkCharset(const DataBuffer& body, bool isHtml, StringBuffer& charset, Lo
                                                : "Response begins with utf-16 preamble.");
     charset.setString(marked);
   } else if (charset.isEmpty() && !is7bit) {
-    const bool isUtf8 = isValidUtf8(body.getData(), body.getSize());
+    const bool isUtf8 = isUtf8Text(body.view());
     log.LogInfo(isUtf8 ? "No charset specified, but it is utf-8" : "No charset specified, assuming Windows-1252");
     charset.setString(isUtf8 ? "utf-8" : "windows-1252");
   }

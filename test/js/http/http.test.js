@@ -123,6 +123,7 @@ test('texts come in the charset of the answer', () => {
   const http = client();
   assert.strictEqual(must(http, 'QuickGetStr', `${site}/text/iso-8859-1`), 'Grüße');
   for (const path of ['text/', 'utf8', 'utf16', 'utf16/be']) assert.strictEqual(must(http, 'QuickGetObj', `${site}/${path}`).BodyStr, 'Grüße', path);
+  assert.strictEqual(must(http, 'QuickGetStr', `${site}/utf8/fc`), 'Grüße\ufffd');
   const sb = builder('> ');
   must(http, 'DownloadSb', `${site}/text/`, 'windows-1252', sb);
   assert.strictEqual(client().DownloadSb(`${site}/text/`, 'no-such-charset', sb), false);

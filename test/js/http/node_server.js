@@ -18,7 +18,7 @@ const answers = {
   to: (req, res, target) => res.writeHead(302, { Location: decodeURIComponent(target) }).end(),
   text: (req, res, charset) => res.writeHead(200, { 'Content-Type': `text/plain${charset && `; charset=${charset}`}` }).end(Buffer.from('Gr\xFC\xDFe', 'latin1')),
   utf16: (req, res, order) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(order === 'be' ? Buffer.from('\uFEFFGrüße', 'utf16le').swap16() : Buffer.from('\uFEFFGrüße', 'utf16le')),
-  utf8: (req, res) => res.writeHead(200, { 'Content-Type': 'text/plain' }).end('Grüße'),
+  utf8: (req, res, damage = '') => res.writeHead(200, { 'Content-Type': 'text/plain' }).end(Buffer.concat([Buffer.from('Grüße'), Buffer.from(damage, 'hex')])),
   typed: (req, res, type) => res.writeHead(200, { 'Content-Type': decodeURIComponent(type) }).end(Buffer.from('<?xml version="1.0" encoding="iso-8859-1"?><a>\xFC</a>', 'latin1')),
   kana: (req, res) => res.writeHead(200, { 'Content-Type': 'text/xml' }).end('<?xml version="1.0" encoding="iso-2022-jp"?><a>\x1B$B$"\x1B(B</a>'),
   big: (req, res, how) => res.writeHead(200, { 'Content-Type': 'text/plain', ...(how === 'chunked' ? {} : { 'Content-Length': big.length }) }).end(big),
