@@ -14,20 +14,20 @@
 namespace tolvane {
 
 // UTF-16 without a mark. The letters of a script have the same high byte, which is small for those with spaces between
-// the words; the low one is never NUL. Texts with a NUL here and there look otherwise.
+// the words; the low one is NUL in few, such as U+3000 and U+4E00. Texts with a NUL here and there look otherwise.
 static int unmarkedUtf16(std::string_view bytes) {
   constexpr uint8_t kHighestPage = 8;
-  size_t small[2] = {};
-  bool hasNul[2] = {};
+  constexpr size_t kOthersForEachNul = 8;
+  size_t small[2] = {}, nuls[2] = {};
   for (size_t i = 0; i + 1 < bytes.size(); i += 2) {
     for (const size_t odd : {0, 1}) {
       small[odd] += uint8_t(bytes[i + odd]) <= kHighestPage;
-      hasNul[odd] |= bytes[i + odd] == 0;
+      nuls[odd] += bytes[i + odd] == 0;
     }
   }
   const size_t half = bytes.size() / 4;  // of the letters
-  if (hasNul[1] && !hasNul[0] && small[1] > half) return int(CodePage::utf16le);
-  if (hasNul[0] && !hasNul[1] && small[0] > half) return int(CodePage::utf16be);
+  if (nuls[1] > kOthersForEachNul * nuls[0] && small[1] > half) return int(CodePage::utf16le);
+  if (nuls[0] > kOthersForEachNul * nuls[1] && small[0] > half) return int(CodePage::utf16be);
   return -1;
 }
 

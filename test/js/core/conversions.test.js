@@ -147,7 +147,7 @@ test('bytes that a charset does not know, and NULs', () => {
     ['NULs in a charset of tables', () => bytes('a\0b\0').GetString('windows-1252'), 'a\0b\0'],
     ['NULs in UTF-8', () => [bytes('a\0').GetString('utf-8'), builder('a\0').Length], ['a\0', 2]],
     ['a file with some NULs', () => make.FileAccess().ReadEntireTextFile(file(log), 'utf-8') === log.toString(), true],
-    ...['Hello world', 'привет, мир', 'שלום לך'].map((text) =>
+    ...['Hello world', 'привет, мир', 'שלום לך', '<p>number one is 一</p>'].map((text) =>
       ['UTF-16 without a mark', () => make.FileAccess().ReadEntireTextFile(file(Buffer.from(text, 'utf16le')), 'utf-8'), text]),
     ...[Buffer.from('Grüße\nÄ').subarray(0, -1), Buffer.from('Gr\xc3\xbc\xc3\x9fe\n\xc4', 'latin1')].map((cut) =>
       ['UTF-8 that ends within a letter, since somebody still writes it', () => {
