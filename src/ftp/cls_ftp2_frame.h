@@ -7,11 +7,18 @@ namespace tolvane {
 
 class ClsFtp2::Frame : public CommandFrame {
  public:
-  using CommandFrame::CommandFrame;
-  // A path or name that the script gave, as it goes into a command.
-  bool toServer(_qxFtp2& ftp, const XString& text, std::string& out) {
-    return ftp.pathToServer(text.view(), out, sp, log);
+  Frame(ClsFtp2& ftp, const char* method, ProgressEvent* events) : CommandFrame(ftp, method, events), m_ftp(ftp.m_ftp) {
+    if (begun()) m_ftp.m_isInCall = true;
   }
+  ~Frame() {
+    if (begun()) m_ftp.m_isInCall = false;
+  }
+
+  // A path or name that the script gave, as it goes into a command.
+  bool toServer(const XString& text, std::string& out) { return m_ftp.pathToServer(text.view(), out, sp, log); }
+
+ private:
+  _qxFtp2& m_ftp;
 };
 
 }  // namespace tolvane

@@ -18,7 +18,7 @@ bool ClsFtp2::simpleCommand(const char* method, const char* verb, const XString&
   Frame frame(*this, method, events);
   frame.log.LogDataX(tag, path);
   std::string bytes;
-  if (!frame.begun() || !frame.toServer(m_ftp, path, bytes)) return frame.done(false);
+  if (!frame.begun() || !frame.toServer(path, bytes)) return frame.done(false);
   m_ftp.markListingChanged();
   return frame.done(m_ftp.accepted(std::string(verb) + " " + bytes, frame.sp, frame.log));
 }
@@ -27,7 +27,7 @@ bool ClsFtp2::ChangeRemoteDir(const XString& dir, ProgressEvent* events) {
   Frame frame(*this, "ChangeRemoteDir", events);
   frame.log.LogDataX("dir", dir);
   std::string bytes;
-  return frame.done(frame.begun() && frame.toServer(m_ftp, dir, bytes) && m_ftp.changeDir(bytes, frame.sp, frame.log));
+  return frame.done(frame.begun() && frame.toServer(dir, bytes) && m_ftp.changeDir(bytes, frame.sp, frame.log));
 }
 
 bool ClsFtp2::GetCurrentRemoteDir(XString& out, ProgressEvent* events) {
@@ -56,7 +56,7 @@ bool ClsFtp2::RenameRemoteFile(const XString& from, const XString& to, ProgressE
   frame.log.LogDataX("newFilename", to);
   std::string oldPath, newPath;
   // Both are checked before the first goes out.
-  if (!frame.begun() || !frame.toServer(m_ftp, from, oldPath) || !frame.toServer(m_ftp, to, newPath) ||
+  if (!frame.begun() || !frame.toServer(from, oldPath) || !frame.toServer(to, newPath) ||
       !m_ftp.isOneLine(newPath, frame.log) || !m_ftp.command("RNFR " + oldPath, frame.sp, frame.log)) {
     return frame.done(false);
   }
@@ -390,7 +390,7 @@ bool ClsFtp2::GetTextDirListing(const XString& pattern, XString& out, ProgressEv
   frame.log.LogData("dirListingCharset", std::string(m_ftp.listingCharset()).c_str());
   std::string bytes;
   DataBuffer text;
-  if (!frame.begun() || !frame.toServer(m_ftp, pattern, bytes) ||
+  if (!frame.begun() || !frame.toServer(pattern, bytes) ||
       !m_ftp.receiveText(takesAll(pattern) ? "LIST" : "LIST " + bytes, text, frame.sp, frame.log)) {
     return frame.done(false);
   }
@@ -419,7 +419,7 @@ bool ClsFtp2::NlstXml(const XString& pattern, XString& out, ProgressEvent* event
   frame.log.LogDataX("pattern", pattern);
   std::string bytes;
   DataBuffer text;
-  if (!frame.begun() || !frame.toServer(m_ftp, pattern, bytes)) return frame.done(false);
+  if (!frame.begun() || !frame.toServer(pattern, bytes)) return frame.done(false);
   const auto ask = [&](const std::string& line) {
     return m_ftp.receiveText(line, text, frame.sp, frame.log) || (m_ftp.m_lastReply.code == 550 && m_ftp.connection());
   };

@@ -373,7 +373,9 @@ bool _qxFtp2::isConnected() {
   LogNull noLog;
   SocketParams sp;
   const Ref<Socket2> control = m_control;
-  if (control && !control->isConnected(true, noLog) && m_control.get() == control.get()) m_control = {};
+  const bool isOpen = control && control->isConnected(true, noLog);
+  if (m_isInCall) return isOpen;  // the replies are for that call
+  if (!isOpen && m_control.get() == control.get()) m_control = {};
   for (int i = 0; i < kMaxProvisional && m_control && m_control->pollDataAvailable(sp, noLog); ++i)
     if (!readReply(kGoodbye, sp, noLog)) break;
   return bool(m_control);

@@ -87,6 +87,7 @@ class _qxFtp2 {
   StringBuffer m_sessionLog;
   FtpReply m_greeting, m_lastReply;
   SentSecret m_sentSecret;
+  bool m_isInCall = false;  // scripts may ask something meanwhile
   bool m_connectVerified = false, m_loginVerified = false, m_partialTransfer = false;
   std::atomic<uint64_t> m_bytesReceived{0}, m_bytesSent{0};  // of the current or last transfer; read without the lock
   uint32_t m_downloadRate = 0, m_uploadRate = 0;             // bytes per second of the last one

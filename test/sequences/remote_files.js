@@ -111,6 +111,7 @@ const steps = {
   'ftp count': asks(always, () => ({ text: '(f.ClearDirCache(), f.GetDirCount())', answer: (now) => Object.keys(now.there).length })),
   'sftp connects again': must(always, () => ({ text: '(s.Disconnect(), connectSftp())', change: (now) => { now.open = null; } })),
   'ftp connects again': must(always, () => ({ text: '(f.Disconnect(), connectFtp())' })),
+  'ftp connects by a task': must(always, () => ({ text: 'run(f.ConnectAsync()).then((ok) => ok && f.ChangeRemoteDir(there))' })),
   'scp send': send((from, to) => `p.UploadFile(here + ${from}, there + ${to})`),
   'scp fetch': fetch((from, to) => `p.DownloadFile(there + ${from}, here + ${to})`),
   'scp put': put((name, text) => `p.UploadString(there + ${name}, ${text}, 'utf-8')`),
@@ -149,7 +150,13 @@ module.exports = {
         fs.rmSync(`${folders.here}.${name}.unfinished`, { force: true });
         fs.writeFileSync(to + name, isOther ? '#'.repeat(size) : fs.readFileSync(from + name, 'utf8').slice(0, size));
       },
-      run: (task) => new Promise((resolve) => task.Run(() => resolve(task.GetResultBool()))),
+      // The script looks at its connections meanwhile.
+      async run(task) {
+        let isOver = false;
+        task.Run(() => { isOver = true; });
+        for (; !isOver; await new Promise(setImmediate)) [s, f].forEach((client) => client.IsConnected);
+        return task.GetResultBool();
+      },
       long: (change) => ({ '': 'a'.repeat(5e6), longer: 'b'.repeat(6e6), shorter: 'b'.repeat(4e6), other: 'b'.repeat(5e6) })[change],
       async breaks(by, change, bytes) {
         const [from, to] = [`${folders.there}long`, `${folders.here}long`];

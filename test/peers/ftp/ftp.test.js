@@ -5,7 +5,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const path = require('node:path');
-const { scratch, must, lacks, freePort, serve } = require('../../support');
+const { tolvane, scratch, must, lacks, freePort, serve } = require('../../support');
 const { start, connect } = require('./servers');
 
 const dir = scratch();
@@ -95,6 +95,22 @@ for (const name of names) {
     assert.strictEqual(fs.statSync(local).size, 300011);
   });
 }
+
+test('a script may look at the connection while a task uses it', { skip: lacks('vsftpd') }, async (t) => {
+  const server = await start('vsftpd', t);
+  fs.writeFileSync(path.join(server.root, 'a'), content);
+  for (const AuthTls of [false, true]) {
+    const ftp = Object.assign(new tolvane.Ftp2(), server.login, { AuthTls, ReadTimeout: 10 });
+    for (const make of [() => ftp.ConnectAsync(), () => ftp.GetFileAsync('a', dir('a'))]) {
+      const task = make();
+      let isOver = false;
+      task.Run(() => { isOver = true; });
+      for (; !isOver; await new Promise(setImmediate)) ftp.IsConnected || ftp.CheckConnection();
+      assert.ok(task.GetResultBool(), task.ResultErrorText);
+    }
+    assert.deepStrictEqual([ftp.IsConnected, ftp.CheckConnection()], [true, true]);
+  }
+});
 
 test('vsftpd: implicit TLS', { skip: lacks('vsftpd') }, async (t) => {
   const server = await start('vsftpd', t, { implicit_ssl: 'YES', force_anon_logins_ssl: 'YES', force_anon_data_ssl: 'YES' });
