@@ -5,7 +5,7 @@
 const { isDeepStrictEqual } = require('node:util');
 const { Imap, MessageSet } = require('../..');
 const { literal } = require('./machine');
-const { openMailboxes } = require('./mailboxes');
+const { openMailboxes, message } = require('./mailboxes');
 
 // The view: for each mailbox { subject: flags }; the user and mailbox of the session, and what came there since; the
 // e-mails that the script holds; whether commands may fail now, and what they have left unsure.
@@ -124,6 +124,21 @@ const steps = {
   'mark as deleted': withHeld((k) => `i.SetMailFlag(held[${k}], 'Deleted', 1)`, flagged('\\Deleted')),
   'file it here': withHeld((k) => `i.AppendMail('Copies', held[${k}])`, filed('Copies'), { anywhere: true, when: (view) => view.user === 'joe' }),
   'file it elsewhere': withHeld((k) => `ann.AppendMail('INBOX', held[${k}])`, filed('Inbox'), { anywhere: true, here: false }),
+  'file a new one by a raw command': {
+    when: (view) => view.user === 'joe',
+    make(random) {
+      const [box, subject] = [random.pick(['Copies', 'Nobody']), `m${++count}`];
+      return {
+        text: `appendRaw(${literal(box)}, ${literal(subject)})`,
+        then(now, done) {
+          if (done === true && box === 'Copies') now.mails.Copies[subject] = [];
+          else if (done === true) now.fault ??= 'filed nowhere';
+          else if (box === 'Copies' && !now.trouble) now.fault ??= 'refused';
+          else unsure(now, box, subject);
+        },
+      };
+    },
+  },
   copy: {
     weight: 2,
     when: (view) => view.selected && view.user === 'joe' && Object.keys(view.mails[view.selected]).length > 0,
@@ -234,6 +249,10 @@ module.exports = {
         newMail() {
           const uids = i.CheckForNewEmail();
           return uids && Array.from({ length: uids.Count }, (_, k) => i.FetchSingleHeader(uids.GetId(k), true)?.Subject);
+        },
+        appendRaw(box, subject) {
+          const text = message(subject);
+          return /^\w+ OK/m.test(i.SendRawCommand(`APPEND ${box} {${text.length}}\r\n${text}`));
         },
         fileOf: (k) => i.FetchAttachmentString(held[k], 0, 'utf-8') === `file of ${held[k].Subject}`,
         uidsOf(subjects) {
