@@ -76,6 +76,7 @@ TEST(MimeHeader, FindsTheCharset) {
       {"Subject: \xC4\xE3\xBA\xC3\n\nContent-Type: text/plain; charset=GB2312", "你好", 0, 936},
       {"Subject: Se\xF1or\n\nContent-Type: text/plain; charset=iso-8859-1", "Señor", 0, 28591},
       {"Subject: S\xE3o\n\nContent-Type: text/plain; charset=windows-1252", "São", 0, 1252},
+      {"Subject: Se\xF1or\n\nContent-Type: text/plain; charset=\"iso-8859-1\"\n\nabGBKcd", "Señor", 0, 28591},
       {"Subject: \xFE\nContent-Type: text/plain; charset=iso-8859-9", "ş", 0, 28599},
       {"Subject: \x1B$B$\"\x1B(B!", "あ!", 0, 65001},
       {"Subject: Grüß\nFrom: =?iso-8859-1?Q?J=FCrgen?= <a@b>", "Grüß", 0, 28591},  // one word says nothing of the rest

@@ -82,15 +82,26 @@ class CodePageGuess {
     return 0;
   }
 
+  // By the parts of the message, or a page in it. Elsewhere such a name means nothing: any large file in base64 has "gbk".
   uint32_t namedInMessage() const {
+    constexpr std::string_view kParameter = "charset=";
+    for (std::string_view rest = m_message;;) {
+      const size_t at = findNoCase(rest, kParameter);
+      if (at == rest.npos) return 0;
+      rest.remove_prefix(at + kParameter.size());
+      if (const uint32_t page = pageOf(rest.substr(0, rest.find_first_of("; \t\r\n>")))) return page;
+    }
+  }
+
+  uint32_t pageOf(std::string_view charset) const {
     constexpr std::pair<std::string_view, uint32_t> kNamed[] = {
         {"gb2312", 936}, {"shift_jis", 932}, {"windows-31j", 932}, {"ks_c_5601-1987", 949}, {"windows-874", 874},
         {"big5", 950},   {"gbk", 936},       {"euc-kr", 51949},    {"koi8-", 20866},        {"koi8-", 21866}};
     for (const auto& [name, page] : kNamed) {
-      if (isNamed(name, m_message) && fits(page)) return page;
+      if (isNamed(name, charset) && fits(page)) return page;
     }
-    const uint32_t iso = isoPage(m_message);
-    return iso ? iso : windowsPage(m_message);
+    const uint32_t iso = isoPage(charset);
+    return iso ? iso : windowsPage(charset);
   }
 
   uint32_t fromBytes(LogBase& log) const {
