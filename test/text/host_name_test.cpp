@@ -18,6 +18,8 @@ TEST(HostName, HasOneComparableForm) {
 TEST(HostName, IsSentInAscii) {
   EXPECT_EQ(sentHostName("BÜCHER.Test"), "xn--bcher-kva.test");
   EXPECT_EQ(sentHostName(".日本.test"), ".xn--wgv71a.test");
+  EXPECT_EQ(sentHostName("ｗｗｗ．日本。Ｘ.test\u200B"), "www.xn--wgv71a.x.test");
+  EXPECT_EQ(sentHostName("a.test／b"), comparableHostName("a.test／b"));  // which is no "/"
   EXPECT_EQ(withoutBrackets("[::1]"), "::1");
   for (const char* asItIs : {"WWW.a.test.", "my host", "", "ü..test"}) EXPECT_EQ(sentHostName(asItIs), asItIs);
 }

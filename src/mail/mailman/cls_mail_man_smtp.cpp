@@ -202,7 +202,7 @@ static bool findMailServers(const XString& emailOrDomain, std::vector<DnsRecord>
   StringBuffer domain;
   if (!_qxEmailAddress::getEmailDomain(emailOrDomain.getUtf8(), domain, log) || domain.isEmpty())
     return refuse("Invalid email address, cannot parse domain.", log);
-  if (!domain.is7bit()) domain.setString(comparableHostName(domain.view()));
+  domain.setString(sentHostName(domain.view()));
   if (!dnsQueryMx(domain.view(), sp, log, servers)) return false;
   std::ranges::stable_sort(servers, {}, &DnsRecord::preference);
   return !servers.empty();

@@ -36,8 +36,8 @@ bool envelopeAddress(string_view text, std::string& out, LogBase& log) {
   const size_t at = address.rfind('@'), domain = at == address.npos ? address.size() : at + 1;
   std::string host(address.substr(domain));
   if (std::ranges::any_of(host, [](char c) { return uint8_t(c) >= 0x80; })) {
-    host = comparableHostName(host);
-    if (host.empty()) return false;
+    host = sentHostName(host);
+    if (!is7bit(host.data(), host.size())) return false;
   }
   out = std::string(address.substr(0, domain)) + host;
   return true;

@@ -91,7 +91,7 @@ bool matchesName(std::string_view certName, std::string_view host) {
 }
 
 bool namesHost(const TolvaneX509& cert, std::string_view hostAsGiven) {
-  const std::string host = comparableHostName(withoutBrackets(hostAsGiven));
+  const std::string host = comparableHostName(sentHostName(withoutBrackets(hostAsGiven)));
   if (host.empty()) return false;
   const std::string address = ipAddressBytes(host.c_str());
 
