@@ -56,7 +56,7 @@ ClsEmail* ClsMailMan::LoadXmlEmailString(const XString& xml) {
 
 // ---- many at once ----
 
-ClsMailMan::Filter::Filter(const XString& text, LogBase& log) : takesAll(text.isEmpty()), expression(text.view()) {
+ClsMailMan::Filter::Filter(const XString& text, LogBase& log) : takesAll(trimmedView(text.view()).empty()), expression(text.view()) {
   if (!takesAll) log.LogDataX("filter", text);
   if (!isReadable()) log.LogError("The filter can't be read. Its values stand in double quotes.");
 }

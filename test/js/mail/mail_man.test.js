@@ -121,6 +121,8 @@ test('loads mailbox files, and bundles', () => {
     assert.deepStrictEqual(subjects(bundle), ['one', 'two', 'three']);
     assert.strictEqual(bundle.GetEmail(1).Body, 'From here\r\n>From there\r\nto >From\r\n');
   }
+  mailman.Filter = ' '; // is none
+  assert.strictEqual(must(mailman, 'LoadMbx', dir('mbox')).MessageCount, 3);
   mailman.Filter = 'subject like "t*"';
   const bundle = must(mailman, 'LoadMbx', dir('mbox'));
   assert.deepStrictEqual(subjects(bundle), ['two', 'three']);
