@@ -336,14 +336,28 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
 
 // ---- reading properties ----
 
+// Other programs write letters as references.
+static bool appendMeaning(std::string_view stored, StringBuffer& out) {
+  std::string text(stored);
+  text.resize(xml::decodeEntitiesAndNumbers(text.data(), text.size()));
+  return out.append(text);
+}
+static bool appendContent(const TreeNode& node, StringBuffer& out) {
+  return node.isCdata() ? out.append(node.storedContent()) : appendMeaning(node.storedContent(), out);
+}
+static bool appendValue(const TreeNode& node, const XString& name, StringBuffer& out) {
+  const auto attribute = node.attributes().find(name.view());
+  return attribute && appendMeaning(attribute->stored, out);
+}
+
 bool ClsXmp::getSimple(ClsXml* xml, const XString& propName, StringBuffer& out) {
   m_log.LogDataX("propName", propName);
   const Document document(*this, xml);
   const TreeNode* const description = document.findDescription(propName);
   if (!description) return false;
   if (const TreeNode* const property = description->findChildWithTag(propName.view()))
-    return property->copyDecodedContent(out);
-  return description->attributes().getValue(propName.view(), out) || refuse("No prop name or attribute exists.", m_log);
+    return appendContent(*property, out);
+  return appendValue(*description, propName, out) || refuse("No prop name or attribute exists.", m_log);
 }
 
 bool ClsXmp::GetSimpleStr(ClsXml* xml, const XString& propName, XString& out) {
@@ -366,8 +380,7 @@ ClsStringArray* ClsXmp::GetArray(ClsXml* xml, const XString& propName) {
   if (!property) return nullptr;
   const TreeNode* const array =
       property->getFirstChild() ? property->getFirstChild() : document.missing("Array not found (2).");
-  return frame.done(
-      listChildren(array, [](const TreeNode& item, StringBuffer& text) { item.copyDecodedContent(text); }));
+  return frame.done(listChildren(array, [](const TreeNode& item, StringBuffer& text) { appendContent(item, text); }));
 }
 
 bool ClsXmp::GetStructValue(ClsXml* xml, const XString& structName, const XString& propName, XString& out) {
@@ -376,9 +389,9 @@ bool ClsXmp::GetStructValue(ClsXml* xml, const XString& structName, const XStrin
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
   TreeNode* const members = document.members(structName, "Struct does not exist.");
-  if (members && members->attributes().getValue(propName.view(), out.getUtf8Sb_rw())) return frame.done(true);
+  if (members && appendValue(*members, propName, out.getUtf8Sb_rw())) return frame.done(true);
   const TreeNode* const member = document.child(members, propName, "The struct has no such member.");
-  return frame.done(member && member->copyDecodedContent(out.getUtf8Sb_rw()));
+  return frame.done(member && appendContent(*member, out.getUtf8Sb_rw()));
 }
 
 ClsStringArray* ClsXmp::GetStructPropNames(ClsXml* xml, const XString& structName) {

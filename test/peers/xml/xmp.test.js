@@ -92,12 +92,13 @@ test('a second image behind the first is still found', () => {
 
 test('properties that stand as attributes, in a packet without x:xmpmeta', () => {
   const packet = '<?xpacket begin=""?><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about=""' +
-    ' xmlns:xmp="http://ns.adobe.com/xap/1.0/" xmp:Rating="3"><xmp:Label>red</xmp:Label></rdf:Description></rdf:RDF><?xpacket end="w"?>';
+    ' xmlns:xmp="http://ns.adobe.com/xap/1.0/" xmp:Rating="3" xmp:Nickname="Jos&#xE9;"><xmp:Label>gr&#252;n &amp;#1;</xmp:Label></rdf:Description></rdf:RDF><?xpacket end="w"?>';
   const file = copyOf('grey.jpg', `-XMP<=${dir('old.xmp', packet)}`);
   const xmp = loaded(file);
   const xml = xmp.GetEmbedded(0);
-  assert.ok(xmp.GetSimpleStr(xml, 'xmp:Rating') === '3' && xmp.RemoveSimple(xml, 'xmp:Label') && xmp.SaveAppFile(file));
-  assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 3 });
+  assert.deepStrictEqual(['Rating', 'Nickname', 'Label'].map((name) => xmp.GetSimpleStr(xml, `xmp:${name}`)), ['3', 'José', 'grün &#1;']);
+  assert.ok(xmp.RemoveSimple(xml, 'xmp:Label') && xmp.SaveAppFile(file));
+  assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 3, Nickname: 'José' });
 });
 
 test('structures whose members stand as attributes', () => {
