@@ -26,6 +26,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   _qxHtmlParse parser;
   parser.dropTagType("br", false);
   parser.dropTagType("span", true);
+  parser.dropComments = true;  // one may stand within a word
   parser.nbspHandling = Nbsp::kKept;
   parser.decodesSymbols = m_decodeHtmlEntities;
   HtmlTree tree;

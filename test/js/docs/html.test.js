@@ -125,7 +125,7 @@ test('HtmlToText lays a page out', () => {
     ['<p>a</p><pre>\n1  &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
-    ['a&#0;b &amp; c', 'ab & c'],
+    ['a&#0;b &amp; c<!-- x -->d', 'ab & cd'],
     ['&amp;lt;b&amp;gt;<pre>&amp;eacute;&eacute;&rarr;&#38;lt;</pre>', '&lt;b&gt;&eacute;é→&lt;'],
     ['&rarr;', '&rarr;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
