@@ -192,10 +192,15 @@ bool ClsFileAccess::SplitFile(const XString& path, const XString& prefix, const 
   log.LogDataLong("partSize", partSize);
   if (partSize < 1) return refuse("The part size must be at least 1.", log);
   FileStatus status;
-  FileDataSource source;
-  if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !source.openDataSourceFile(path, log))
+  FileDataSource file;
+  MemoryDataSource content;  // of a file that tells no size, as those in /proc
+  DataBuffer bytes;
+  if (!FileSys::checkRegularFile(path.getUtf8(), status, log) || !file.openDataSourceFile(path, log) ||
+      (status.size == 0 && !bytes.loadFileX(path, log)))
     return refuse("Failed to open input file.", log);
-  int64_t left = source.getFileSize64(log);
+  DataSource& source = status.size == 0 ? static_cast<DataSource&>(content) : file;
+  int64_t left = status.size == 0 ? bytes.getSize() : file.getFileSize64(log);
+  content.takeDataBuffer(bytes);
   log.LogDataInt64("fileSize", left);
   int64_t number = 1;
   for (; left > 0; number++) {

@@ -119,7 +119,10 @@ test('parts are those of split, and join again', () => {
   assert.strictEqual(files.ReassembleFile(dir('parts'), 'part', 'spl', dir('parts/part2.spl')), false);
   assert.strictEqual(files.FileContentsEqual(whole, dir('joined')), true);
   assert.strictEqual(files.FileContentsEqual(dir('parts/part1.spl'), dir('parts/part2.spl')), false);
-  assert.strictEqual(files.FileContentsEqual('/proc/version', dir('version', fs.readFileSync('/proc/version'))), true);
+  const version = fs.readFileSync('/proc/version');  // a file that tells no size
+  assert.strictEqual(files.FileContentsEqual('/proc/version', dir('version', version)), true);
+  must(files, 'SplitFile', '/proc/version', 'v', 'spl', 9, dir('parts'));
+  assert.strictEqual(content('parts/v2.spl'), version.toString('latin1', 9, 18));
 });
 
 test('copies and moves lose nothing', () => {
