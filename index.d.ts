@@ -36,8 +36,8 @@ declare abstract class LoggingObject extends TolvaneObject {
  */
 declare abstract class ReportingObject extends LoggingObject {
   /**
-   * Called every `HeartbeatMs` milliseconds during long calls. The call ends if it returns a true value, other than
-   * a promise, or throws.
+   * Called during long calls: every `HeartbeatMs` milliseconds, or 100 in classes without it. The call ends if it
+   * returns a true value, other than a promise, or throws.
    */
   AbortCheck: (() => unknown) | null;
   /**

@@ -104,7 +104,7 @@ const json = {
     return { text: `j.Load(${literal(text)})`, fails: true, then: (view) => { view.json = structuredClone(value); } };
   }),
   'json: load no file': doing(() => ({ text: "j.LoadFile('/none/a.json')", fails: true })),
-  'json: through a file': doing((random) => ({ text: `j.LoadFile(saved(j.Emit(), ${literal(random.pick(['utf8', 'utf16le', 'mark']))}))` })),
+  'json: through a file': doing((random) => ({ text: `j.LoadFile(saved(j.Emit(), ${literal(random.pick(['utf8', 'utf16le', 'mark', 'unmarked']))}))` })),
   'json: through bytes': doing(() => ({ text: 'j.LoadBd(filled(new tolvane.BinData(), (bytes) => j.EmitBd(bytes)))' })),
   'json: through a builder': doing(() => ({ text: 'j.LoadSb(filled(new tolvane.StringBuilder(), (text) => j.EmitSb(text)))' })),
   'json: other lines': { make: (random) => ({ text: `j.EmitCompact = ${random.chance(0.5)}` }) },
@@ -276,7 +276,8 @@ module.exports = {
         j: new tolvane.JsonObject(), c, x, tolvane, file, kept: [],
         filled: (target, fill) => (fill(target), target),
         saved(text, form) {
-          fs.writeFileSync(file, form === 'utf8' ? text : `\uFEFF${text}`, form === 'utf16le' ? 'utf16le' : 'utf8');
+          const isWide = form === 'utf16le' || form === 'unmarked', isMarked = form === 'utf16le' || form === 'mark';
+          fs.writeFileSync(file, isMarked ? `\uFEFF${text}` : text, isWide ? 'utf16le' : 'utf8');
           return file;
         },
       },
