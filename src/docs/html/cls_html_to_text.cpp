@@ -27,7 +27,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   parser.dropTagType("br", false);
   parser.dropTagType("span", true);
   parser.dropComments = true;  // one may stand within a word
-  parser.nbspHandling = Nbsp::kKept;
+  parser.nbspHandling = Nbsp::kCharacter;
   parser.decodesSymbols = m_decodeHtmlEntities;
   HtmlTree tree;
   if (!isCopied || !parser.parseHtml(page.view(), tree)) return refuse("HTML to text conversion failed.", log);

@@ -182,13 +182,13 @@ void TextWriter::writePreformatted(std::string_view text, size_t indent) {
   }
 }
 
-// Runs of white space become one space; each "&nbsp;" becomes one that stays.
+// Runs of white space become one space; each no-break space becomes one that stays.
 void TextWriter::collapse(std::string_view text) {
-  constexpr std::string_view kNbsp = "&nbsp;";
+  constexpr std::string_view kNbsp = "\u00A0";
   for (size_t i = 0; i < text.size(); ++i) {
     if (isTextSpace(text[i])) {
       if (!isTextSpace(text[i - 1])) m_words += ' ';
-    } else if (text[i] == '&' && text.substr(i).starts_with(kNbsp)) {
+    } else if (text[i] == kNbsp[0] && text.substr(i).starts_with(kNbsp)) {
       m_words += ' ';
       i += kNbsp.size() - 1;
     } else {

@@ -126,7 +126,7 @@ test('HtmlToText lays a page out', () => {
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
     ['a&#0;b &amp; c<!-- x -->d', 'ab & cd'],
-    ['&amp;lt;b&amp;gt;<pre>&amp;eacute;&eacute;&rarr;&#38;lt;</pre>', '&lt;b&gt;&eacute;é→&lt;'],
+    ['&amp;lt;b&amp;nbsp;<pre>&amp;eacute;&eacute;&rarr;&#38;lt;</pre>', '&lt;b&nbsp;&eacute;é→&lt;'],
     ['&rarr;', '&rarr;', { DecodeHtmlEntities: false }],
     ['<a href="mailto:a@b">a@b</a> <a href=http://long.example>c</a> d', 'a@b c|<http://long.example>|d', { RightMargin: 9 }],
     ['<a href=u>c</a> d', 'c <u> d', { RightMargin: 0 }],
