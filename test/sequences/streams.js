@@ -35,7 +35,8 @@ const begin = (text) => ({
   weight: 2,
   make: (random) => {
     const name = random.pick(Object.keys(sources));
-    return { text: text(name), then: (view) => Object.assign(view, { left: sources[name], isText: name !== 'bytes' }) };
+    const call = text(name), file = call.startsWith('s.SourceFile') ? name : null;
+    return { text: call, then: (view) => Object.assign(view, { left: sources[name], isText: name !== 'bytes', file, hasRun: false }) };
   },
 });
 // Everything that is left goes through a codec and comes back by an independent one.
@@ -65,7 +66,17 @@ const steps = {
   'a text': reading('s.ReadString()', { when: isText }),
   compress: drain('unpacked(s)'),
   encrypt: drain('decrypted(s)'),
-  'to a file': drain('copied(s)'),
+  'to a file': drain('copied(s)', undefined, (view) => Object.assign(view, { isLinked: false, hasRun: true })),
+  'the same file again': {
+    weight: 2,
+    when: (view) => view.file && view.hasRun,
+    make: () => ({
+      text: 'copiedWithProgress(s)',
+      then(view, result) {
+        if (!Buffer.isBuffer(result) || !result.equals(sources[view.file])) view.fault ??= 'again';
+      },
+    }),
+  },
   'by a task': drain('ranAsTask(s)'),
   'by a task, while the script reads': drain('readFromTask(s)', (view) => !view.isLinked),
   'to the script': drain('piped(s)', (view) => !view.isLinked),
@@ -102,6 +113,13 @@ module.exports = {
     const names = {
       s: new tolvane.Stream(), sources, files,
       copied: (stream) => through(stream, (s) => s.RunStream()),
+      copiedWithProgress(stream) {
+        let calls = 0;
+        stream.PercentDone = () => { ++calls; };
+        const copy = through(stream, (s) => s.RunStream());
+        stream.PercentDone = null;
+        return (calls > 0 || copy.length < 100) && copy;
+      },
       // Without a file the script reads what comes out, sometimes only a part of it.
       piped(stream) {
         const codec = new tolvane.Compression();
