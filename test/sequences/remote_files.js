@@ -126,7 +126,7 @@ const steps = {
     const [change, bytes] = [random.pick(['', 'longer', 'shorter', 'other']), random.below(6e6)];
     return { text: `sendBreaks('${change}', ${bytes})` };
   }) },
-  'sftp gives up half-way': { make: (random, view) => ({ text: `giveUp()`, then: (now) => { now.open = null; } }) },
+  'sftp gives up half-way': { make: (random) => ({ text: `giveUp(${random.chance(0.5)})`, then: (now) => { now.open = null; } }) },
 };
 
 module.exports = {
@@ -189,11 +189,11 @@ module.exports = {
         for (const file of [from, to]) fs.rmSync(file, { force: true });
         return ok;
       },
-      // A download that the script ends, and the call after it.
-      giveUp() {
+      // A download that the script ends, perhaps with its connection, and the call after it.
+      giveUp(disconnects) {
         fs.writeFileSync(`${folders.there}long`, 'l'.repeat(5e6));
         let calls = 0;
-        s.PercentDone = () => ++calls > 2;
+        s.PercentDone = () => ++calls > 2 && (!disconnects || (s.Disconnect(), s.FileExists('a', true) > 0));
         const ok = s.DownloadFileByName(`${folders.there}long`, `${folders.here}long`);
         s.PercentDone = undefined;
         const left = fs.existsSync(`${folders.here}long`);

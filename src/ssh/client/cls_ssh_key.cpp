@@ -73,7 +73,7 @@ bool ClsSshKey::loadPutty(const XString& text, LogBase& log) {
   XString comment;
   if (!getPassword(password, log) || !fromPuttyPrivateKey(text, password, m_key, comment, log)) return false;
   m_comment.copyFromX(comment);
-  return true;
+  return m_key.m_comment.setString(comment.getUtf8());
 }
 
 bool ClsSshKey::loadPrivatePem(const XString& text, LogBase& log) {
@@ -100,6 +100,7 @@ static bool isPublicLine(const XString& text) {
 }
 
 bool ClsSshKey::loadPrivate(XString& text, LogBase& log) {
+  if (m_comment.view() == m_key.m_comment.view()) m_comment.clear();  // it came with the key before
   m_key.clear();
   if (!isPublicLine(text) && !text.containsSubstringUtf8("BEGIN") && !text.containsSubstringUtf8(kPuttyMark)) {
     log.LogInfo("Perhaps a file path was passed.  Trying to load a file...");

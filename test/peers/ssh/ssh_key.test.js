@@ -63,6 +63,8 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
       run('ssh-keygen', ['-q', '-p', '-m', 'PEM', '-P', PASSWORD, '-N', PASSWORD, '-f', dir(name)]);
       assert.strictEqual(blobOf(must(load('FromOpenSshPrivateKey', read(name)), 'ToOpenSshPublicKey')), expected);
       assert.strictEqual(blobOf(must(load('FromXml', must(key, 'ToXml')), 'ToOpenSshPublicKey')), expected);
+      must(key, 'FromOpenSshPrivateKey', read(name)); // which has no comment
+      assert.strictEqual(key.Comment, '');
     }
     const option = 'command="say \\"ssh-rsa\\" twice",no-pty';
     for (const [method, text] of [
