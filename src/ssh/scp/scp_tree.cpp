@@ -203,8 +203,8 @@ trap '[ -z "$s" ] || rm -rf "$s"' 0
 place() {
 d=$1; shift
 for f; do if [ -L "$d$f" ] || { [ -e "$d$f" ] && [ ! -O "$d$f" ]; }
-then cat "$s/$f" >"$d$f" && { touch -r "$s/$f" "$d$f"; rm -f "$s/$f"; }
-elif [ -e "$d$f" ]; then like "$d$f" "$s/$f"; fi; done
+then cat "$s/$f" >"$d$f" && { touch -r "$s/$f" "$d$f"; rm -f "$s/$f"; }; fi; done
+keepRights "$@"
 n=$#; while [ $n -gt 0 ]; do [ -e "$s/$1" ] && set -- "$@" "$s/$1"; shift; n=$((n-1)); done
 [ $# = 0 ] || mv -f "$@" "$d"
 for f; do [ -e "$f" ] && printf '%s\n' "${f##*/}"; done
@@ -215,13 +215,19 @@ printf '/\n'; }
 printf 'ready\n'
 )";
 
+// What is replaced keeps its rights, and few processes see to that, however many files there are.
+constexpr char kKeepRights[] = R"(keepRights() {
+(cd "$d" && stat -c %a/%n -- "$@") 2>/dev/null | sort | { m=; set --
+while IFS=/ read -r r f; do [ "$r" = "$m" ] || { [ $# = 0 ] || chmod "$m" "$@"; m=$r; set --; }
+[ -f "$s/$f" ] && set -- "$@" "$s/$f"; done
+[ $# = 0 ] || chmod "$m" "$@"; }; }
+)";
+
 void ScpTree::openShell() {
   m_shell = std::make_unique<ScpChannel>(m_transport);
   LogNull quiet;
   std::string answer;
-  // What is replaced keeps its rights, unless the script names others.
-  const std::string like = m_options.permissions ? ":" : R"(chmod --reference="$1" "$2" 2>/dev/null)";
-  const std::string script = "like() { " + like + "; }\n" + kPlace;
+  const std::string script = (m_options.permissions ? "keepRights() { :; }\n" : kKeepRights) + std::string(kPlace);
   if (!m_shell->run("sh", m_sp, quiet) || !m_shell->send(script, m_sp, quiet) ||
       !m_shell->readLine(answer, m_sp, quiet) || answer != "ready")
     m_shell.reset();  // then files are written in their places
