@@ -248,6 +248,13 @@ bool ScpTree::beginStaging(ScpProtocol& scp, const std::string& directory) {
 
 bool ScpTree::endStaging(ScpProtocol& scp) { return !m_isStaging || (scp.sendEndOfDirectory() && placeStaged()); }
 
+// The beginning of a file that found no room would leave none for the others.
+bool ScpTree::removeStaged(const std::string& name) {
+  std::string command = "rm -f \"$s\"/", answer;
+  if (!m_isStaging || !appendPathWord(name, m_options.codePage, command, m_log)) return true;  // then it was never sent
+  return m_shell->send(command + "\nprintf '/\\n'\n", m_sp, m_log) && m_shell->readLine(answer, m_sp, m_log);
+}
+
 bool ScpTree::placeStaged() {
   if (!std::exchange(m_isStaging, false)) return true;
   const std::vector<std::string> names = std::move(m_staged);
@@ -365,7 +372,7 @@ bool ScpTree::sendFile(ScpProtocol& scp, const std::string& path, const std::str
   if (!beginStaging(scp, directory)) return false;
   if (!scp.sendFile(source, entry)) {
     tell("scp-localfile-upload-failed", path);
-    return leaveOut(directory + name, "Failed to upload a file.") && scp.isInStep();
+    return leaveOut(directory + name, "Failed to upload a file.") && scp.isInStep() && removeStaged(name);
   }
   tell("scp-localfile-uploaded", path);
   if (!m_isStaging) {

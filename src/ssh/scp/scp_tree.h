@@ -53,6 +53,7 @@ class ScpTree {
   void openShell();
   bool beginStaging(ScpProtocol& scp, const std::string& directory);
   bool endStaging(ScpProtocol& scp);
+  bool removeStaged(const std::string& name);
   bool placeStaged();
 
   bool isAborted();

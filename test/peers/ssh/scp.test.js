@@ -22,7 +22,8 @@ UsePAM no
 PidFile none
 ${forced ? `ForceCommand ${forced}` : ''}
 `);
-  await serve(t, ['/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from: 'sshd', users: { joe: 'Secret1' }, home: dir() });
+  const smallDisk = 'mkdir /run/small && mount -t tmpfs -o size=4M,mode=777 tmpfs /run/small && exec "$0" "$@"';
+  await serve(t, ['sh', '-c', smallDisk, '/usr/sbin/sshd', '-D', '-e', '-f', config], { port, from: 'sshd', users: { joe: 'Secret1' }, home: dir() });
   const ssh = Object.assign(new Ssh(), { IdleTimeoutMs: 10e3, ...settings });
   must(ssh, 'Connect', '127.0.0.1', port);
   must(ssh, 'AuthenticatePw', 'joe', 'Secret1');
@@ -167,6 +168,9 @@ test('what cannot be moved keeps nothing else back, and what breaks off has no n
   assert.strictEqual(rights(), 0o604);
   assert.strictEqual(fs.statSync(dir('left/there/big')).size, 9e6);
   assert.deepStrictEqual(fs.readdirSync(dir('left/there')).filter((name) => name.includes('unfinished')), []);
+
+  assert.strictEqual(scp.SyncTreeUpload(local, '/run/small', 0, true), false); // has room for all but one
+  assert.deepStrictEqual(scp.SyncedFiles.split('\r\n').sort(), ['deep/c', 'run', 'ä b']);
 });
 
 test('two that send to one folder at the same time take nothing from each other', { skip }, async (t) => {
