@@ -24,6 +24,11 @@ const must = (when, make) => ({
     } };
   },
 });
+const onOff = [true, false];
+const settings = { // that change the way, and not what arrives
+  's.UploadChunkSize': [100, 4096, 1e6], 's.PreserveDate': onOff, 's.UncommonOptions': ['NoUploadPreSend', ''], 's.ForceV3': onOff, 's.EnableCompression': onOff,
+  'f.Passive': onOff, 'f.UseEpsv': onOff, 'f.AuthTls': onOff, 'f.AutoXcrc': onOff, 'f.AutoGetSizeForProgress': onOff, 'f.AllowMlsd': onOff, 'f.PreferNlst': onOff,
+};
 const always = () => true;
 const shown = (text) => (text.length > 60 ? `texts[${texts.indexOf(text)}]` : literal(text));
 // What a question must answer.
@@ -112,6 +117,10 @@ const steps = {
   'sftp connects again': must(always, () => ({ text: '(s.Disconnect(), connectSftp())', change: (now) => { now.open = null; } })),
   'ftp connects again': must(always, () => ({ text: '(f.Disconnect(), connectFtp())' })),
   'ftp connects by a task': must(always, () => ({ text: 'run(f.ConnectAsync()).then((ok) => ok && f.ChangeRemoteDir(there))' })),
+  'another setting': { weight: 2, make: (random) => {
+    const [name, values] = random.pick(Object.entries(settings));
+    return { text: `${name} = ${literal(random.pick(values))}` };
+  } },
   'scp send': send((from, to) => `p.UploadFile(here + ${from}, there + ${to})`),
   'scp fetch': fetch((from, to) => `p.DownloadFile(there + ${from}, here + ${to})`),
   'scp put': put((name, text) => `p.UploadString(there + ${name}, ${text}, 'utf-8')`),
