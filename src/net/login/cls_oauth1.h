@@ -22,7 +22,8 @@ class ClsOAuth1 : public ClsBase {
   /// `1.0`.
   void get_OauthVersion(XString& out) { get(&OAuth1Params::m_version, out); }
   void put_OauthVersion(const XString& text) { put(&OAuth1Params::m_version, text); }
-  /// The URL of the request. Give its query with `AddParam`.
+  /// The URL of the request as servers sign it: the host in small letters, no usual port, at least `/` for the path. Give
+  /// its query with `AddParam`.
   void get_OauthUrl(XString& out) { get(&OAuth1Params::m_url, out); }
   void put_OauthUrl(const XString& text) { put(&OAuth1Params::m_url, text); }
   /// A realm that you may put into the header. Nothing here uses it.
@@ -40,7 +41,7 @@ class ClsOAuth1 : public ClsBase {
   /// The secret that belongs to `Token`.
   void get_TokenSecret(XString& out) { get(&OAuth1Params::m_tokenSecret, out); }
   void put_TokenSecret(const XString& text) { put(&OAuth1Params::m_tokenSecret, text); }
-  /// `HMAC-SHA1`, as at first, `HMAC-SHA256` or `RSA-SHA1`.
+  /// `HMAC-SHA1`, as at first, `HMAC-SHA256`, `RSA-SHA1` or `RSA-SHA256`.
   void get_SignatureMethod(XString& out) { get(&OAuth1Params::m_signatureMethod, out); }
   void put_SignatureMethod(const XString& text) { put(&OAuth1Params::m_signatureMethod, text); }
   /// The time of this request: see `GenTimestamp`.
@@ -51,7 +52,7 @@ class ClsOAuth1 : public ClsBase {
   void put_Nonce(const XString& text) { put(&OAuth1Params::m_nonce, text); }
 
   // The results of Generate.
-  /// The value for the header field `Authorization`.
+  /// The parameters for the header field `Authorization`. Put `OAuth ` in front.
   void get_AuthorizationHeader(XString& out) { get(&OAuth1Params::m_authorization, out); }
   /// The text that was signed.
   void get_BaseString(XString& out) { get(&OAuth1Params::m_baseString, out); }
@@ -74,7 +75,7 @@ class ClsOAuth1 : public ClsBase {
   bool GenNonce(int32_t numBytes);
   /// Sets `Timestamp` to now.
   bool GenTimestamp();
-  /// The private key for `RSA-SHA1`.
+  /// The private key for `RSA-SHA1` and `RSA-SHA256`.
   bool SetRsaKey(ClsPrivateKey* key);
   /// Signs the request.
   bool Generate();

@@ -63,12 +63,13 @@ bool signOAuth1(std::string_view baseString, std::string_view method, const OAut
                 StringBuffer& hmacKey, StringBuffer& signature, LogBase& log) {
   hmacKey.clear();
   signature.clear();
-  if (method.starts_with("RSA-"))
-    return signWithRsa(baseString, method.starts_with("RSA-SHA2") ? kHashSha256 : kHashSha1, secrets.rsaKey, signature,
-                       log);
   if (method == "PLAINTEXT") return refuse("Unrecognized OAUTH PLAINTEXT method not yet implemented", log);
-  const int hashId = method == "HMAC-SHA1" ? kHashSha1 : method == "HMAC-SHA256" ? kHashSha256 : 0;
+  const bool isRsa = method.starts_with("RSA-");
+  const int hashId = method == "HMAC-SHA1" || method == "RSA-SHA1"       ? kHashSha1
+                     : method == "HMAC-SHA256" || method == "RSA-SHA256" ? kHashSha256
+                                                                         : 0;
   if (!hashId) return refuse("Unrecognized OAUTH signature method", log);
+  if (isRsa) return signWithRsa(baseString, hashId, secrets.rsaKey, signature, log);
   if (!appendEncoded(secrets.consumerSecret, hmacKey) || !hmacKey.appendChar('&') ||
       !appendEncoded(secrets.tokenSecret, hmacKey)) {
     return false;

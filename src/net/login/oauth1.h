@@ -11,8 +11,8 @@ namespace tolvane {
 
 class LogBase;
 
-// Signs a base string with HMAC-SHA1, HMAC-SHA256 or one of the names that begin with "RSA-". The key of the HMAC is
-// made of both secrets; it and the signature, in base64, replace the outputs.
+// Signs a base string with HMAC-SHA1, HMAC-SHA256, RSA-SHA1 or RSA-SHA256. The key of the HMAC is made of both secrets;
+// it and the signature, in base64, replace the outputs.
 struct OAuth1Secrets {
   std::string_view consumerSecret, tokenSecret;
   const DataBuffer& rsaKey;  // DER

@@ -50,6 +50,8 @@ test('RSA, nonces, and what fails', () => {
     assert.ok(oauth.LastErrorText.includes(reason) && oauth.BaseString && !oauth.Signature);
   }
   must(oauth, 'SetRsaKey', key);
+  oauth.SignatureMethod = 'RSA-SHA512'; // and no other hash under this name
+  assert.strictEqual(oauth.Generate(), false);
   for (const [method, hash] of [['RSA-SHA1', 'sha1'], ['RSA-SHA256', 'sha256']]) {
     oauth.SignatureMethod = method;
     must(oauth, 'Generate');
