@@ -6,6 +6,7 @@
 
 #include "core/log/refuse.h"
 #include "core/string/number_text.h"
+#include "core/string/text_view.h"
 #include "crypto/keys/cls_private_key.h"
 #include "crypto/keys/cls_public_key.h"
 #include "platform/system.h"
@@ -20,6 +21,26 @@ ClsJwt* ClsJwt::createNew() { return new (std::nothrow) ClsJwt; }
 static bool isAlgName(std::string_view text) {
   return text.size() == 5 && (text.starts_with("HS") || text.starts_with("RS") || text.starts_with("ES")) &&
          JoseAlg(text).isKnown;
+}
+
+static size_t countMembers(std::string_view json) {
+  size_t count = 0;
+  bool inString = false;
+  for (size_t i = 0; i < json.size(); ++i) {
+    if (json[i] == '"') inString = !inString;
+    if (json[i] == '\\')
+      ++i;
+    else if (json[i] == ':' && !inString)
+      ++count;
+  }
+  return count;
+}
+
+// The reader passes over what it does not expect. A token must not be signed without its "exp" because that lacks its
+// quotes.
+static bool emitAll(ClsJsonObject& json, std::string_view text, StringBuffer& out, LogBase& log) {
+  return json.emitToSb(out, log) && (countMembers(out.view()) == countMembers(text) ||
+                                     refuse("The text is no valid JSON: a part of it would be lost.", log));
 }
 
 // The two texts as they go into the token, and what the header names.
@@ -41,9 +62,10 @@ bool ClsJwt::prepare(const XString& header, const XString& claims, StringBuffer&
     } else if (!json->sbOfPath("alg", alg, log)) {
       return false;
     }
-    if (!(m_autoCompact ? json->emitToSb(headerOut, log) : headerOut.append(header.view()))) return false;
+    if (!(m_autoCompact ? emitAll(*json, header.view(), headerOut, log) : headerOut.append(header.view())))
+      return false;
   }
-  return m_autoCompact ? json->loadJson(claims.view(), log) && json->emitToSb(claimsOut, log)
+  return m_autoCompact ? json->loadJson(claims.view(), log) && emitAll(*json, claims.view(), claimsOut, log)
                        : claimsOut.append(claims.view());
 }
 
@@ -101,7 +123,7 @@ struct ClsJwt::Received {
 
 // A token without its three parts may be a secret of another kind: the log gets only its beginning.
 bool ClsJwt::split(const XString& token, Received& out, LogBase& log) {
-  const std::string_view text = token.view();
+  const std::string_view text = trimmedView(token.view());
   const size_t first = text.find('.'), last = text.rfind('.');
   if (first == last || text.find('.', first + 1) != last) {
     log.LogDataXMax("invalidJwt", token, 10);
@@ -200,7 +222,7 @@ bool ClsJwt::isTimeValid(ClsJsonObject& claims, int64_t now, int64_t leeway, Log
 // ---- Parts ----
 
 bool ClsJwt::decodePart(const XString& token, int part, DataBuffer& out, LogBase& log) {
-  const std::string_view text = token.view();
+  const std::string_view text = trimmedView(token.view());
   const size_t first = text.find('.'), last = text.rfind('.');
   if (first == last || text.find('.', first + 1) != last)
     return refuse("Failed to split JWT.  The number of parts was incorrect.  (Expected 3 parts)", log);

@@ -32,6 +32,8 @@ test('what fails says why', () => {
     ['CreateJwt', ['hs256', '{}', 'x'], 'No top JSON object.'],
     ['CreateJwt', ['RS256', '{}', 'x'], 'invalidAlg: rs256'],
     ['CreateJwt', ['HS256', 'text', 'x'], 'No top JSON object.'],
+    ['CreateJwt', ['HS256', '{"sub":"x",exp:1}', 'x'], 'a part of it would be lost'],
+    ['CreateJwt', ['{"alg":"HS256",kid:1}', '{}', 'x'], 'a part of it would be lost'],
     ['CreateJwtPk', ['{"typ":"JWT"}', '{}', key], 'The alg in the JOSE header must be for ECC or RSA'],
     ['CreateJwtPk', ['{"alg":"PS256"}', '{}', key], 'The alg in the JOSE header must be for ECC or RSA'],
     ['CreateJwtPk', ['ES256', '{}', key], 'RSA key provided, but alg indicates ECC.'],
