@@ -33,8 +33,7 @@ static bool copyKey(ClsPrivateKey* key, _qxPublicKey& out, LogBase& log) {
 }
 
 static bool copyKey(ClsPublicKey* key, _qxPublicKey& out, LogBase& log) {
-  return (ClsBase::checkObjectArg(key, log) && key->copyPublicKeyTo(out, log) && !out.isEmpty()) ||
-         refuse("Public key is invalid.", log);
+  return (ClsBase::checkObjectArg(key, log) && key->copyPublicKeyTo(out, log)) || refuse("Public key is invalid.", log);
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {

@@ -1,5 +1,6 @@
 #include "crypto/keys/cls_public_key.h"
 
+#include "core/log/refuse.h"
 #include "crypto/encode_by_name.h"
 #include "crypto/keys/key_text.h"
 #include "crypto/secret.h"
@@ -101,7 +102,8 @@ bool ClsPublicKey::SaveXmlFile(const XString& path) {
 bool ClsPublicKey::copyPublicKeyTo(_qxPublicKey& holder, LogBase& log) {
   const CritSecExitor lock(this);
   const LogContextExitor context(log, "copyPublicKeyTo");
-  return holder.copyFromPubKey(m_key, log);
+  holder.clear();
+  return m_key.isEmpty() ? refuse("The public key is empty.", log) : holder.copyFromPubKey(m_key, log);
 }
 
 bool ClsPublicKey::getDer(DataBuffer& out, LogBase& log) {

@@ -60,7 +60,6 @@ bool ClsRsa::importPrivateKeyObj(ClsPrivateKey& key, LogBase& log) {
 bool ClsRsa::importPublicKeyObj(ClsPublicKey& key, LogBase& log) {
   _qxPublicKey holder;
   if (!key.copyPublicKeyTo(holder, log)) return false;
-  if (holder.isEmpty()) return refuse("No public key.", log);
   if (holder.isRsa()) holder.getRsaKey()->dropPrivateNumbers();  // it may have been loaded from a private key's file
   return takeKey(holder, log);
 }

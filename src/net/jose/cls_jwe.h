@@ -24,6 +24,8 @@ class ClsStringBuilder;
 /// - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
 /// - Headers and keys stay for the next token, which the same recipients can read. For others take a new object.
 /// - That a token opens doesn't tell who has made it: anybody can encrypt for a public key.
+/// - Of several recipients only the first can read what you encrypt, unless each has a header: see
+///   `SetRecipientHeader`.
 class ClsJwe : public ClsBase {
  public:
   static ClsJwe* createNew();  // null when memory runs out

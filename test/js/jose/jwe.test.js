@@ -194,6 +194,8 @@ test('what fails says why', () => {
     assert.strictEqual(jwe.Encrypt('x', 'utf-8') !== null, ok);
   }
   const jwe = encryptor({ alg: 'dir', enc }, [key16]);
+  assert.strictEqual(jwe.SetPublicKey(1, new PublicKey()), false);
+  assert.strictEqual(jwe.NumRecipients, 1);
   assert.strictEqual(jwe.Decrypt(0, 'utf-8'), null);
   for (const text of ['a.b.c.d', 'a.b.c.d.e.f']) {
     assert.strictEqual(jwe.LoadJwe(text), false);
