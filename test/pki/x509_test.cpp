@@ -48,6 +48,28 @@ TEST(X509, NamesInEveryFormat) {
   }
 }
 
+TEST(X509, NamesForReadersThatTakeThemApart) {
+  const struct {
+    const char *company, *plain, *escaped;
+  } cases[] = {
+      {"Smith & Co", "O=Smith & Co", "O=Smith & Co"},
+      {"Smith, Co", "O=\"Smith, Co\"", "O=\"Smith, Co\""},
+      {"OOO \"Rom\"", "O=OOO \"Rom\"", "O=\"OOO \\\"Rom\\\"\""},
+      {"a+b", "O=a+b", "O=\"a+b\""},
+      {"#1", "O=#1", "O=\"#1\""},
+  };
+  for (const auto& c : cases) {
+    DistinguishedName name;
+    DataBuffer der;
+    ASSERT_TRUE(name.setDnField("2.5.4.10", AsnTag::Utf8String, c.company, quiet) && name.getDer(der));
+    StringBuffer plain, escaped;
+    appendNameText(der.view(), {}, plain, quiet);
+    appendNameText(der.view(), {.escaped = true}, escaped, quiet);
+    EXPECT_EQ(plain.view(), c.plain);
+    EXPECT_EQ(escaped.view(), c.escaped);
+  }
+}
+
 TEST(X509, DatesThatAreNoneMeanExpired) {
   const struct {
     const char* notBefore;

@@ -150,6 +150,12 @@ void appendAsnText(const DerItem& value, StringBuffer& out) {
   }
 }
 
+// What RFC 4514 wants to be escaped.
+static bool isSyntax(std::string_view text) {
+  return text.find_first_of("+;<>\"\\") != text.npos || text.starts_with('#') || text.starts_with(' ') ||
+         text.ends_with(' ');
+}
+
 static void appendAttributeText(std::string_view oid, const DerItem& value, const NameFormat& format,
                                 StringBuffer& out) {
   if (format.includeNames) {
@@ -163,7 +169,11 @@ static void appendAttributeText(std::string_view oid, const DerItem& value, cons
   }
   StringBuffer text;
   appendAsnText(value, text);
-  const bool quoted = text.view().find(',') != std::string_view::npos;
+  const bool quoted = text.view().find(',') != std::string_view::npos || (format.escaped && isSyntax(text.view()));
+  if (format.escaped) {
+    text.replaceAllOccurrences("\\", "\\\\");
+    text.replaceAllOccurrences("\"", "\\\"");
+  }
   if (quoted) out.appendChar('"');
   out.append(text.view());
   if (quoted) out.appendChar('"');

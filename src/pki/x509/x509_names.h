@@ -1,7 +1,7 @@
 // X.500 names, given as the DER of a Name, as text. Any thread.
 //
 // A name is a list of sets of attributes, mostly of one each: `C=US, O="Example, Inc.", CN=Max + SERIALNUMBER=1`.
-// Nothing but the comma is escaped, so different names can have the same text: a match proposes a certificate, and only
+// Mostly nothing but the comma is escaped, so different names can have the same text: a match proposes a certificate, and only
 // its key proves anything.
 #pragma once
 #include <functional>
@@ -28,6 +28,7 @@ struct NameFormat {
   // How attributes outside the core of X.500 are written. 0: "E=a@b", "Title=Dr"; 1: "2.5.4.12=#0c024472";
   // 2: "OID.2.5.4.12=#0c024472"; 3: as 0, with "T=Dr".
   unsigned mode = 0;
+  bool escaped = false;  // for readers that take a name apart: all their syntax, and not only the comma
 };
 
 // These append. A set that cannot be read is logged and left out.

@@ -38,8 +38,8 @@ class ClsXmlDSig : public ClsBase, public SystemCertsHolder {
   int32_t get_NumReferences();
   /// The number of signatures.
   int32_t get_NumSignatures();
-  /// Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 it was not found,
-  /// 5 it has no canonical form, 99 another reason.
+  /// Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 nothing says
+  /// which object is meant, 5 it was not found, or more than once, or has no canonical form, 99 another reason.
   int32_t get_RefFailReason() const { return int32_t(m_refOutcome.load()); }
   /// Which signature is meant, from 0.
   int32_t get_Selector();

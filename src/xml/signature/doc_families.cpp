@@ -77,7 +77,8 @@ void FamilyRules::addObject(std::string_view content, LogBase& log) {
 
 NameFormat FamilyRules::nameFormat() const {
   const bool inCertOrder = m_namesInCertOrder || has(B) || has(F);
-  return {.reversed = !inCertOrder, .mode = has(A) ? 1u : has(B) ? 2u : has(C) ? 3u : 0u};
+  const unsigned mode = has(A) ? 1 : has(B) ? 2 : has(C) ? 3 : 0;
+  return {.reversed = !inCertOrder, .mode = mode, .escaped = mode == 0};  // the others compare names as texts
 }
 
 }  // namespace tolvane
