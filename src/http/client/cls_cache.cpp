@@ -1,6 +1,6 @@
 // A file begins with a header, whose numbers are stored with the least significant byte first: its length (4 bytes,
-// counted), 1 (2 bytes), 9A FE 00 00, the time of expiry (8), the length of the ETag (2), the ETag, 0. Then come the
-// bytes of the item.
+// counted), 2 (2 bytes), 9A FE 00 00, the time of expiry in UTC (8), the length of the ETag (2), the ETag, 0. Then come
+// the bytes of the item. Older files have 1 in place of the 2, and the time that local clocks showed.
 #include "http/client/cls_cache.h"
 
 #include <algorithm>
@@ -20,15 +20,17 @@ namespace {
 using std::string_view;
 
 constexpr uint32_t kMaxHeader = 8000;
-constexpr uint32_t kFixedHeader = 21;    // with the 0 at its end
-constexpr int64_t kExpiryPosition = 10;  // in the file
+constexpr uint32_t kFixedHeader = 21;         // with the 0 at its end
+constexpr int64_t kPositionBehindLength = 4;  // in the file
+constexpr string_view kInUtc("\x02\x00", 2);
 
-double localOleDate(TolvaneSysTime time) { return time.year ? time.getAsOleDate(true) : 0; }
+double oleDateOf(TolvaneSysTime time) { return time.year ? time.getAsOleDate(false) : 0; }
 
-double now() {
-  TolvaneSysTime time;
-  time.getCurrentLocal();
-  return localOleDate(time);
+// What stands between the length and the ETag's.
+void appendExpiry(const TolvaneSysTime* expires, DataBuffer& out) {
+  out.append(kInUtc);
+  out.append(string_view("\x9A\xFE\x00\x00", 4));
+  out.appendDouble(expires ? oleDateOf(*expires) : 0);
 }
 
 // Takes the header as DataBuffer loads it, without its length.
@@ -39,6 +41,9 @@ bool readHeader(const DataBuffer& header, ClsCache::Item& item) {
   if (markers != "\x9A\xFE" && markers != "\xFE\x9A") return false;
   uint16_t length = 0;
   std::memcpy(&item.expires, bytes + 6, sizeof item.expires);
+  TolvaneSysTime time;
+  if (string_view(bytes, 2) != kInUtc && item.expires != 0 && time.setFromOleDate(true, item.expires))
+    item.expires = oleDateOf(time);
   std::memcpy(&length, bytes + 14, sizeof length);
   if (header.getSize() < kFixedHeader - 4 + length) return false;
   item.etag.assign(bytes + 16, length);
@@ -67,13 +72,18 @@ TolvaneSysTime timeOf(ClsDateTime* argument) {
 
 TolvaneSysTime timeOf(double expires) {
   TolvaneSysTime time;
-  if (!time.setFromOleDate(true, expires)) time.getCurrentGmt();
+  if (!time.setFromOleDate(false, expires)) time.getCurrentGmt();
+  time.toLocalTime();
   return time;
 }
 
 }  // namespace
 
-bool ClsCache::Item::isExpired() const { return expires != 0 && now() >= expires; }
+bool ClsCache::Item::isExpired() const {
+  TolvaneSysTime now;
+  now.getCurrentGmt();
+  return expires != 0 && oleDateOf(now) >= expires;
+}
 
 // ---- Directories ----
 
@@ -231,11 +241,9 @@ bool ClsCache::saveItem(string_view key, const TolvaneSysTime* expires, string_v
   std::string path;
   if (!pathOf(key, path, log)) return false;
   if (etag.size() > kMaxHeader - kFixedHeader) return refuse("The ETag is too long.", log);
-  const double date = expires ? localOleDate(*expires) : 0;
   DataBuffer header;
   header.appendUint32_le(uint32_t(kFixedHeader + etag.size()));
-  header.append(string_view("\x01\x00\x9A\xFE\x00\x00", 6));
-  header.appendDouble(date);
+  appendExpiry(expires, header);
   header.appendUint16_le(uint16_t(etag.size()));
   header.append(etag);
   header.appendChar(0);
@@ -248,12 +256,13 @@ bool ClsCache::updateExpiry(string_view key, const TolvaneSysTime& expires, LogB
   if (!pathOf(key, path, log)) return false;
   TolvaneHandle file;
   uint32_t error = kOpenOk;
-  const double date = localOleDate(expires);
+  DataBuffer header;
+  appendExpiry(&expires, header);
   const char* const failure =
       !FileSys::open(file, path.c_str(), {.read = true, .write = true}, error, log) ? "Failed to open file"
-      : !file.setFilePointerAbsolute(kExpiryPosition, log) ? "Failed to seek to position in cache file."
-      : !file.writeBytes(&date, sizeof date, log)          ? "Failed to update cache file."
-                                                           : nullptr;
+      : !file.setFilePointerAbsolute(kPositionBehindLength, log)  ? "Failed to seek to position in cache file."
+      : !file.writeBytes(header.getData(), header.getSize(), log) ? "Failed to update cache file."
+                                                                  : nullptr;
   if (!failure) return true;
   return refuse(failure, "filename", path.c_str(), log);
 }

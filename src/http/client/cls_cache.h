@@ -86,7 +86,7 @@ class ClsCache : public ClsBase {
   struct Item {
     DataBuffer bytes;
     std::string etag;
-    double expires = 0;  // an OLE date of local clocks; 0: never
+    double expires = 0;  // an OLE date in UTC; 0: never
     bool isExpired() const;
   };
   bool fetchItem(std::string_view key, Item& out, LogBase& log);

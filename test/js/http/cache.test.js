@@ -34,6 +34,25 @@ test('Cache keeps bytes and texts with an ETag and a date', () => {
   assert.strictEqual(cache.SaveTextNoExpire('x', 'e'.repeat(8000), ''), false);
 });
 
+test('Cache keeps its dates when the clock changes', (t) => {
+  const cache = cacheIn('clock');
+  const zone = process.env.TZ;
+  t.after(() => (zone === undefined ? delete process.env.TZ : (process.env.TZ = zone)));
+  const dateIn = (TZ, key) => {
+    process.env.TZ = TZ;
+    return Date.parse(must(cache, 'GetExpirationStr', key));
+  };
+  process.env.TZ = 'Asia/Tokyo';
+  for (const key of ['new', 'changed', 'old']) must(cache, 'SaveTextStr', key, past, '', 'text');
+  must(cache, 'UpdateExpirationStr', 'changed', past);
+  for (const key of ['new', 'changed']) assert.strictEqual(dateIn('America/New_York', key), Date.parse(past));
+  // Older files have what the clocks showed, here 10:15 as well.
+  const file = fs.readFileSync(cache.GetFilename('old'));
+  file[4] = 1;
+  fs.writeFileSync(cache.GetFilename('old'), file);
+  assert.strictEqual(dateIn('America/New_York', 'old'), Date.parse(past.replace('GMT', '-0400')));
+});
+
 test('Cache spreads its items over roots and levels', () => {
   const cache = cacheIn('r0', 7);
   cache.AddRoot(dir('r1') + '/');
