@@ -5,6 +5,7 @@
 
 #include "core/string/xstring.h"
 #include "net/connection/cls_tls.h"
+#include "net/connection/system_proxy.h"
 #include "pki/cert/cls_cert.h"
 
 namespace tolvane {
@@ -79,6 +80,16 @@ TEST(SharedSettings, TheProxyOfTheEnvironment) {
   unsetenv("http_proxy");
   unsetenv("https_proxy");
   EXPECT_EQ(proxyOf(_clsTls(), false), " 80");
+}
+
+TEST(SharedSettings, ServersOutsideTheProxy) {
+  setenv("no_proxy", "localhost, .corp.test,192.0.2.1:8080,10.0.0.0/8,172.16.0.0/12,fd00::/7,10.0.0.0/33", 1);
+  for (const char* host : {"localhost", "a.corp.test", "10.200.3.4", "172.31.0.1", "fc00::1"})
+    EXPECT_TRUE(isOutsideSystemProxy(host, 80)) << host;
+  for (const char* host : {"192.0.2.1", "11.0.0.1", "172.32.0.1", "::1", "10.test"})
+    EXPECT_FALSE(isOutsideSystemProxy(host, 80)) << host;
+  EXPECT_TRUE(isOutsideSystemProxy("192.0.2.1", 8080));
+  unsetenv("no_proxy");
 }
 
 TEST(SharedSettings, ClientCertificates) {

@@ -1,12 +1,14 @@
 #include "net/connection/system_proxy.h"
 
 #include <algorithm>
+#include <charconv>
 #include <string>
 
 #include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
+#include "platform/ip_address.h"
 #include "platform/system.h"
 #include "text/content_coding.h"
 #include "text/host_name.h"
@@ -36,6 +38,22 @@ struct ProxyUrl {
     hostAndPort = url.substr(at + 1);
   }
 };
+
+// Whether an address lies in a network such as 10.0.0.0/8.
+bool isInNetwork(std::string_view host, std::string_view network) {
+  const size_t slash = network.find('/');
+  if (slash == network.npos) return false;
+  const std::string address = ipAddressBytes(std::string(withoutBrackets(host)).c_str()),
+                    start = ipAddressBytes(std::string(withoutBrackets(network.substr(0, slash))).c_str());
+  size_t bits = 0;
+  const auto [stop, error] = std::from_chars(network.data() + slash + 1, network.end(), bits);
+  if (error != std::errc() || stop != network.end() || address.empty() || address.size() != start.size() ||
+      bits > 8 * address.size())
+    return false;
+  const size_t whole = bits / 8, rest = bits % 8;
+  return address.compare(0, whole, start, 0, whole) == 0 &&
+         (rest == 0 || uint8_t(address[whole] ^ start[whole]) >> (8 - rest) == 0);
+}
 
 }  // namespace
 
@@ -78,7 +96,7 @@ bool isOutsideSystemProxy(std::string_view host, uint32_t port) {
     const size_t comma = std::min(rest.find_first_of(", "), rest.size());
     std::string_view name = rest.substr(0, comma);
     rest.remove_prefix(std::min(comma + 1, rest.size()));
-    if (name == "*") return true;
+    if (name == "*" || isInNetwork(host, name)) return true;
     const size_t colon = name.rfind(':');
     if (colon != name.npos && colon > 0 && (name[colon - 1] == ']' || name.find(':') == colon)) {
       if (name.substr(colon + 1) != std::to_string(port)) continue;

@@ -16,7 +16,7 @@ bool readSystemProxy(const char* scheme, StringBuffer& proxy, bool& enabled, Log
 // The login that stands in front of it, as in "http://joe:secret@proxy:3128". False when there is none.
 bool readSystemProxyLogin(const char* scheme, XString& login, XString& password);
 
-// Whether the user wants that server to be reached without the proxy: "localhost,.corp.test,10.0.0.1:8080" or "*".
+// Whether the user wants that server to be reached without the proxy: "localhost,.corp.test,10.0.0.0/8" or "*".
 bool isOutsideSystemProxy(std::string_view host, uint32_t port);
 
 }  // namespace tolvane
