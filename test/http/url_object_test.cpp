@@ -111,6 +111,8 @@ TEST(UrlObject, BaseDomain) {
       {"localhost", "localhost"},
       {"a.b", "a.b"},
       {"www.a.co.uk", "a.co.uk"},
+      {"www.a.ac.uk", "a.ac.uk"},
+      {"www.a.ac.com", "ac.com"},
       {"a.b.c.com", "c.com"},
       {"me.blogspot.com", "me.blogspot.com"},
       {"x.me.blogspot.com", "blogspot.com"},

@@ -47,46 +47,6 @@ std::string withoutQuotes(string_view text) {
   return plain;
 }
 
-// Whether strangers have their domains below this one, as below "or.jp": the names that countries have for their kinds
-// of owners, beside those that getBaseDomain knows.
-bool isOfManyOwners(string_view domain) {
-  struct Country {
-    string_view top, kinds;
-  };
-  static constexpr Country kCountries[] = {
-      {"ar", " gob int mil tur "},
-      {"at", " ac gv or "},
-      {"au", " asn id "},
-      {"br", " adv art blog eco eng ind inf jus leg med mil mus nom psi tur tv "},
-      {"cl", " gob mil "},
-      {"cn", " ac mil "},
-      {"cr", " ac ed fi go or sa "},
-      {"es", " gob nom "},
-      {"fr", " asso gouv nom prd tm "},
-      {"id", " ac biz desa go mil my or sch web "},
-      {"il", " ac idf k12 muni "},
-      {"in", " ac firm gen ind mil nic res "},
-      {"jp", " ac ad ed go gr lg ne or "},
-      {"ke", " ac go info me mobi ne or sc "},
-      {"kr", " ac es go hs kg mil ms ne or pe re sc "},
-      {"mx", " gob "},
-      {"nz", " ac cri geek gen govt health iwi kiwi maori mil parliament school "},
-      {"pe", " gob mil nom "},
-      {"th", " ac go in mi or "},
-      {"tr", " av bbs bel biz dr gen info k12 kep mil name pol tel tv web "},
-      {"tw", " club ebiz game idv mil "},
-      {"uk", " ac ltd me nhs plc police sch "},
-      {"uy", " gub mil "},
-      {"za", " ac alt law mil ngo nis nom school web "},
-  };
-  const size_t dot = domain.find('.');
-  if (dot == domain.npos) return false;
-  const std::string kind = " " + std::string(domain.substr(0, dot)) + " ";
-  return std::ranges::any_of(kCountries, [&](const Country& country) {
-    return domain.substr(dot + 1) == country.top && country.kinds.find(kind) != string_view::npos;
-  });
-}
-
 bool readInt(const std::string& text, int32_t& value) {
   const char* const end = text.data() + text.size();
   const auto [stop, error] = std::from_chars(text.data(), end, value);
@@ -165,8 +125,7 @@ bool _qxCookie::mayBeSetBy(string_view host) const {
   if (domain == name) return !domain.empty();
   StringBuffer own;
   UrlObject::getBaseDomain(name, own);
-  return !isAddress(name) && domain.size() >= own.getSize() && !isOfManyOwners(domain) &&
-         name.ends_with("." + std::string(domain));
+  return !isAddress(name) && domain.size() >= own.getSize() && name.ends_with("." + std::string(domain));
 }
 
 bool _qxCookie::replaces(const _qxCookie& older) const {

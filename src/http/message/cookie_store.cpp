@@ -156,6 +156,9 @@ bool CookieMgr::getCookieFilename(string_view host, StringBuffer& out) {
   const std::string name = _qxCookie::normalizeDomain(host);
   UrlObject::getBaseDomain(string_view(name).substr(name.starts_with('.')), out);
   if (out.isEmpty()) return false;
+  // All sites below "ac.uk" have one file, as long as there are files of that name.
+  const string_view above = out.view().substr(std::min(out.view().find('.') + 1, size_t{out.getSize()}));
+  if (UrlObject::isOfManyOwners(above)) out.setString(std::string(above));
   // Nothing that the name of a host can hold leads out of the directory.
   std::string file(out.view());
   std::ranges::replace_if(

@@ -223,6 +223,44 @@ void UrlObject::combineUrl(string_view base, string_view relative, StringBuffer&
   out.setString(result);
 }
 
+bool UrlObject::isOfManyOwners(string_view domain) {
+  struct Country {
+    string_view top, kinds;
+  };
+  static constexpr Country kCountries[] = {
+      {"ar", " gob int mil tur "},
+      {"at", " ac gv or "},
+      {"au", " asn id "},
+      {"br", " adv art blog eco eng ind inf jus leg med mil mus nom psi tur tv "},
+      {"cl", " gob mil "},
+      {"cn", " ac mil "},
+      {"cr", " ac ed fi go or sa "},
+      {"es", " gob nom "},
+      {"fr", " asso gouv nom prd tm "},
+      {"id", " ac biz desa go mil my or sch web "},
+      {"il", " ac idf k12 muni "},
+      {"in", " ac firm gen ind mil nic res "},
+      {"jp", " ac ad ed go gr lg ne or "},
+      {"ke", " ac go info me mobi ne or sc "},
+      {"kr", " ac es go hs kg mil ms ne or pe re sc "},
+      {"mx", " gob "},
+      {"nz", " ac cri geek gen govt health iwi kiwi maori mil parliament school "},
+      {"pe", " gob mil nom "},
+      {"th", " ac go in mi or "},
+      {"tr", " av bbs bel biz dr gen info k12 kep mil name pol tel tv web "},
+      {"tw", " club ebiz game idv mil "},
+      {"uk", " ac ltd me nhs plc police sch "},
+      {"uy", " gub mil "},
+      {"za", " ac alt law mil ngo nis nom school web "},
+  };
+  const size_t dot = domain.find('.');
+  if (dot == domain.npos) return false;
+  const std::string kind = " " + std::string(domain.substr(0, dot)) + " ";
+  return std::ranges::any_of(kCountries, [&](const Country& country) {
+    return domain.substr(dot + 1) == country.top && country.kinds.find(kind) != string_view::npos;
+  });
+}
+
 void UrlObject::getBaseDomain(string_view host, StringBuffer& out) {
   static constexpr string_view kGeneric[] = {"com",  "org",  "edu",  "net",  "mil",   "biz",
                                              "info", "coop", "name", "aero", "museum"};
@@ -246,7 +284,8 @@ void UrlObject::getBaseDomain(string_view host, StringBuffer& out) {
   if (n > 2 && !isOneOf(top, kGeneric)) {
     if (top == "us") {
       if (second.size() == 2 || second == "dni" || second == "fed") kept = labels[0] == "www" ? n - 1 : n;
-    } else if (isOneOf(second, kSecondLevel) || (second == "gov" && top.size() == 2)) {
+    } else if (isOneOf(second, kSecondLevel) || (second == "gov" && top.size() == 2) ||
+               isOfManyOwners(std::string(second).append(".").append(top))) {
       kept = 3;
     }
   } else if (n == 3 && (top == "com" || top == "net") && isOneOf(second, kHostedPages)) {

@@ -55,6 +55,9 @@ class UrlObject {
   static void combineUrl(std::string_view base, std::string_view relative, StringBuffer& out);
   // The part of a host name that its owner has registered: a.co.uk for www.a.co.uk. An IP address stays whole.
   static void getBaseDomain(std::string_view host, StringBuffer& out);
+  // Whether strangers have their domains below this one, as below "or.jp": the names that countries have for their kinds
+  // of owners, beside "co", "com", "edu", "org", "net" and "gov".
+  static bool isOfManyOwners(std::string_view domain);
   static void getDomain(std::string_view url, StringBuffer& out);
   static void getUrlPath(std::string_view url, StringBuffer& out);
   // The URL as OAuth 1.0a signs it; false and empty unless it is http or https.

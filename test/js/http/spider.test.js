@@ -95,5 +95,5 @@ test('the login of the first URL is for its whole site', () => {
 test('names of hosts', () => {
   const spider = new tolvane.Spider();
   assert.strictEqual(must(spider, 'GetUrlDomain', 'http://www.a.co.uk/x'), 'www.a.co.uk');
-  assert.strictEqual(must(spider, 'GetBaseDomain', 'www.a.co.uk'), 'a.co.uk');
+  assert.strictEqual(must(spider, 'GetBaseDomain', 'www.ox.ac.uk'), 'ox.ac.uk');
 });
