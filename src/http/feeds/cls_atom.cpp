@@ -8,6 +8,8 @@
 #include "http/feeds/feed_text.h"
 #include "text/cls_date_time.h"
 #include "text/date_parser.h"
+#include "xml/canon/xml_dtd.h"
+#include "xml/canon/xml_sax.h"
 
 namespace tolvane {
 namespace {
@@ -59,6 +61,59 @@ bool fitsTree(std::string_view xml) {
   return true;
 }
 
+// Turns the XHTML of a feed that fits no tree into HTML, which is one text.
+class XhtmlToHtml : public _qxXmlSax {
+ public:
+  static std::string convert(std::string_view feed, LogBase& log) {
+    XhtmlToHtml walk(feed);
+    _qxXmlDtd dtd;
+    if (feed.find("xhtml") != feed.npos) walk.saxParse(feed, dtd, log);
+    return walk.m_out.append(feed.substr(walk.m_copied));
+  }
+
+ private:
+  explicit XhtmlToHtml(std::string_view feed) : m_feed(feed) {}
+
+  bool startElement(size_t, const XmlStartTag& tag, LogBase&) override {
+    ++m_depth;
+    for (const auto& [name, value] : tag.attributes) {
+      if (m_xhtmlDepth || name != "type" || value != "xhtml") continue;
+      m_xhtmlDepth = m_depth;
+      m_type = size_t(value.data() - m_feed.data());
+      m_content = 0;
+    }
+    return true;
+  }
+  bool charData(size_t offset, std::string_view, LogBase&) override {
+    if (!m_content) m_content = offset;
+    return true;
+  }
+  bool emptyElementEnd(size_t offset, size_t, LogBase&) override { return close(offset, {}); }
+  bool endElement(size_t offset, size_t, std::string_view, LogBase&) override {
+    return close(offset, m_feed.substr(m_content, offset - m_content));
+  }
+
+  bool close(size_t offset, std::string_view content) {
+    if (m_depth-- != m_xhtmlDepth) return true;
+    m_xhtmlDepth = 0;
+    if (fitsTree(content)) return true;
+    constexpr std::string_view kHtml = "html";  // without the "x"
+    m_out.append(m_feed.substr(m_copied, m_type - m_copied)).append(kHtml);
+    const size_t behindType = m_type + kHtml.size() + 1;
+    StringBuffer text(content);
+    text.escapeXmlChars();
+    m_out.append(m_feed.substr(behindType, m_content - behindType)).append(text.view());
+    m_copied = offset;
+    return true;
+  }
+
+  const std::string_view m_feed;
+  std::string m_out;
+  size_t m_copied = 0;  // so much of the feed is in m_out
+  size_t m_depth = 0, m_xhtmlDepth = 0;
+  size_t m_type = 0, m_content = 0;  // offsets, of the element at that depth
+};
+
 std::string timeText(TolvaneSysTime time) {
   StringBuffer text;
   DateParser::toIso8601Utc(time, text);
@@ -90,14 +145,15 @@ void ClsAtom::NewEntry() {
 
 bool ClsAtom::LoadXml(const XString& xml) {
   const LightFrame frame(*this, "LoadXml");
-  return m_top->loadXml(StringBuffer(xml.view()), true, frame.log);
+  return m_top->loadXml(StringBuffer(XhtmlToHtml::convert(xml.view(), frame.log)), true, frame.log);
 }
 
 bool ClsAtom::DownloadAtom(const XString& url, ProgressEvent* events) {
   CommandFrame frame(*this, "DownloadAtom", events);
   if (!frame.begun()) return frame.done(false);
   XString xml;
-  const bool ok = downloadFeed(*this, url, xml, frame.sp, frame.log) && m_top->loadXmlText(xml.view(), true, frame.log);
+  const bool ok = downloadFeed(*this, url, xml, frame.sp, frame.log) &&
+                  m_top->loadXmlText(XhtmlToHtml::convert(xml.view(), frame.log), true, frame.log);
   if (!ok) m_top->Clear();
   return frame.done(ok);
 }

@@ -98,6 +98,12 @@ test('XHTML keeps all its text', () => {
     feed.UpdateElementXHtml('rights', 0, xhtml);
     assert.deepStrictEqual([feed.GetElement('rights', 0), feed.GetElementAttr('rights', 0, 'type')], [xhtml, type]);
   }
+  // In the feeds of others, too.
+  const foreign = (xhtml) => `<entry><title type="text">t</title><content type="xhtml" xml:lang="en">${xhtml}</content><summary type='xhtml'><p>s</p></summary></entry>`;
+  for (const xhtml of ['one <b>two</b> three', '<div>a &amp; b<br/>c</div>', '<div><p>fits</p></div>']) {
+    must(feed, 'LoadXml', foreign(xhtml));
+    assert.deepStrictEqual(['title', 'content', 'summary'].map((tag) => feed.GetElement(tag, 0)), ['t', xhtml, '<p>s</p>']);
+  }
 });
 
 test('feeds are fetched; a page that is no feed leaves the document, a failure of Atom empties it', async (t) => {
