@@ -4789,6 +4789,8 @@ export class JsonObject extends LoggingObject {
  * - The header parameters `iv` and `p2s` are yours to make, new ones for each object.
  * - Headers and keys stay for the next token, which the same recipients can read. For others take a new object.
  * - That a token opens doesn't tell who has made it: anybody can encrypt for a public key.
+ * - Of several recipients only the first can read what you encrypt, unless each has a header: see
+ *   `SetRecipientHeader`.
  */
 export class Jwe extends LoggingObject {
   /** The number of recipients. */
@@ -6014,7 +6016,7 @@ export class Ntlm extends LoggingObject {
 
 /** Signs requests by OAuth 1.0a: set the fields, call `GenNonce` and `GenTimestamp`, then `Generate`. */
 export class OAuth1 extends LoggingObject {
-  /** The value for the header field `Authorization`. */
+  /** The parameters for the header field `Authorization`. Put `OAuth ` in front. */
   readonly AuthorizationHeader: string;
   /** The text that was signed. */
   readonly BaseString: string;
@@ -6032,7 +6034,10 @@ export class OAuth1 extends LoggingObject {
   Nonce: string;
   /** The method of the request in capitals, such as `GET`. */
   OauthMethod: string;
-  /** The URL of the request. Give its query with `AddParam`. */
+  /**
+   * The URL of the request as servers sign it: the host in small letters, no usual port, at least `/` for the path.
+   * Give its query with `AddParam`.
+   */
   OauthUrl: string;
   /** `1.0`. */
   OauthVersion: string;
@@ -6042,7 +6047,7 @@ export class OAuth1 extends LoggingObject {
   Realm: string;
   /** The signature in base64. */
   readonly Signature: string;
-  /** `HMAC-SHA1`, as at first, `HMAC-SHA256` or `RSA-SHA1`. */
+  /** `HMAC-SHA1`, as at first, `HMAC-SHA256`, `RSA-SHA1` or `RSA-SHA256`. */
   SignatureMethod: string;
   /** The time of this request: see `GenTimestamp`. */
   Timestamp: string;
@@ -6060,7 +6065,7 @@ export class OAuth1 extends LoggingObject {
   GenTimestamp(): boolean;
   /** Removes a parameter of the request. */
   RemoveParam(name: string): boolean;
-  /** The private key for `RSA-SHA1`. */
+  /** The private key for `RSA-SHA1` and `RSA-SHA256`. */
   SetRsaKey(key: PrivateKey): boolean;
 }
 
@@ -9823,8 +9828,8 @@ export class XmlDSig extends LoggingObject {
   /** The number of signatures. */
   readonly NumSignatures: number;
   /**
-   * Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 it was not
-   * found, 5 it has no canonical form, 99 another reason.
+   * Why the last thing did not fit: 1 it was changed, 2 external data is missing, 3 no such index, 4 nothing says
+   * which object is meant, 5 it was not found, or more than once, or has no canonical form, 99 another reason.
    */
   readonly RefFailReason: number;
   /** Which signature is meant, from 0. */
