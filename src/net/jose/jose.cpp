@@ -50,9 +50,16 @@ static bool checkNotEmpty(std::string_view key, LogBase& log) {
 static bool checkMacKey(std::string_view key, LogBase& log) {
   if (!checkNotEmpty(key, log)) return false;
   std::string_view label = trimmedView(withoutUtf8Mark(key));
-  if (!label.starts_with("-----BEGIN ")) return true;
-  label = label.substr(0, label.find("-----", 5));
-  if (!label.ends_with("PUBLIC KEY") && !label.ends_with("CERTIFICATE")) return true;
+  if (label.starts_with("-----BEGIN ")) {
+    label = label.substr(0, label.find("-----", 5));
+    if (!label.ends_with("PUBLIC KEY") && !label.ends_with("CERTIFICATE")) return true;
+  } else {  // as JWK or in base64, as providers list it
+    XBurnAfterUsing text;
+    _qxPublicKey listed;
+    LogNull quiet;
+    text.setFromUtf8N(label.data(), label.size());
+    if (!listed.loadAnyString(false, text, quiet) || listed.isPrivateKey()) return true;
+  }
   return refuse("The key for the MAC is a public key, which everybody has.", log);
 }
 

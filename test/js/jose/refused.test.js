@@ -34,6 +34,8 @@ const refused = [
   ['alg none for a public key', token({ alg: 'none' }, () => ''), rsaPem, [-1]],
   ['no alg', token({ typ: 'JWT' }, hs256), 'secret', [-1]],
   ['a MAC for a public key', token({ alg: 'HS256' }, (t) => mac(t, rsaPem)), rsaPem, [-1]],
+  ...[JSON.stringify(rsa.publicKey.export({ format: 'jwk' })), rsa.publicKey.export({ type: 'spki', format: 'der' }).toString('base64')]
+    .map((listed) => ['a MAC for a public key as providers list it', token({ alg: 'HS256' }, (t) => mac(t, listed)), listed, [-1]]),
   ['an empty password', token({ alg: 'HS256' }, (t) => mac(t, '')), '', [-1]],
   ['a critical extension', token({ alg: 'HS256', crit: ['exp'], exp: 1 }, hs256), 'secret', [-1]],
   ['an empty list of critical extensions', token({ alg: 'RS256', crit: [] }, rs256), rsaPem, [-1]],
