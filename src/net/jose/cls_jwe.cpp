@@ -214,6 +214,8 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
                 : form == Form::Flattened ? "Assembling Flattened JSON JWE..."
                                           : "Assembling General JSON JWE...");
   }
+  if (form != Form::General && parts.keys.size() > 1)
+    log.LogInfo("Warning: Only the first recipient can read this. The others need recipient headers.");
   DataBuffer aad;
   if (!aad.appendSb(parts.header)) return false;
   if (!m_aad.isEmpty() && form == Form::Compact) {
