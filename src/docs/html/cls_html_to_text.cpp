@@ -32,7 +32,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   HtmlTree tree;
   if (!isCopied || !parser.parseHtml(page.view(), tree)) return refuse("HTML to text conversion failed.", log);
 
-  const std::string text = layOutAsText(tree, {m_rightMargin, m_suppressLinks, m_decodeHtmlEntities});
+  const std::string text = layOutAsText(tree, {m_rightMargin, m_suppressLinks});
   return out.setFromUtf8N(text.data(), text.size());
 }
 

@@ -402,7 +402,7 @@ void TreeBuilder::addText(std::string_view text) {
     m_tree.bytes += ' ';
   }
   HtmlTree::Element& element = m_tree.elements.back();
-  if (element.isCdata) {
+  if (!m_rawTextEnd.empty()) {
     m_tree.bytes += text;
   } else {
     appendDecodedHtml(text, m_options.nbspHandling, m_tree.bytes, m_options.decodesSymbols);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/string/first_of.h"
+#include "core/string/string_buffer.h"
 #include "core/string/text_view.h"
-#include "docs/html/html_entities.h"
 #include "docs/html/html_tree.h"
 
 namespace tolvane {
@@ -59,7 +59,6 @@ class TextWriter {
   };
 
   void writeElement(uint32_t index, Position position);
-  void writeContent(const HtmlTree::Element& text, Position position);
   void writeLink(const HtmlTree::Element& anchor, size_t textStart, Position position);
   void writeRule(size_t indent);
   void writeText(std::string_view text, Position position, size_t margin);
@@ -101,7 +100,7 @@ void TextWriter::writeElement(uint32_t index, Position position) {
   if (position.depth > kMaxDepth) return writeText("[ERROR: Maximum recursion depth exceeded.]", position, m_margin);
   const HtmlTree::Element& element = m_tree.elements[index];
   const std::string_view name = m_tree.textOf(element.name);
-  if (name == "text") writeContent(element, position);
+  if (name == "text") writeText(m_tree.textOf(element.content), position, m_margin);
   if (name == "style" || name == "head" || name == "comment" || name == "script") return;
   if (name == "br") {
     removeTrailingSpaces();
@@ -119,14 +118,6 @@ void TextWriter::writeElement(uint32_t index, Position position) {
   endLines(spacing.behind);
   if (name == "hr") writeRule(position.indent);
   if (name == "a" && !m_layout.suppressLinks) writeLink(element, textStart, position);
-}
-
-void TextWriter::writeContent(const HtmlTree::Element& text, Position position) {
-  const std::string_view content = m_tree.textOf(text.content);
-  if (!text.isCdata) return writeText(content, position, m_margin);
-  std::string decoded;
-  appendDecodedHtml(content, Nbsp::kSpace, decoded, m_layout.decodesSymbols);
-  writeText(decoded, position, m_margin);
 }
 
 void TextWriter::writeLink(const HtmlTree::Element& anchor, size_t textStart, Position position) {
@@ -162,11 +153,10 @@ void TextWriter::writeRule(size_t indent) {
 }
 
 void TextWriter::writeText(std::string_view text, Position position, size_t margin) {
-  if (position.isPreformatted) {
-    writePreformatted(text, position.indent);
-  } else {
-    writeFlowing(text, position.indent, margin);
-  }
+  if (!position.isPreformatted) return writeFlowing(text, position.indent, margin);
+  StringBuffer plain(text);
+  plain.replaceAllOccurrences("\u00A0", " ");
+  writePreformatted(plain.view(), position.indent);
 }
 
 void TextWriter::writePreformatted(std::string_view text, size_t indent) {

@@ -11,7 +11,6 @@ struct HtmlTree;
 struct HtmlTextLayout {
   int32_t rightMargin = 80;  // in characters; below 1 nothing is wrapped
   bool suppressLinks = false;
-  bool decodesSymbols = true;  // in preformatted text, whose references the parser has left as they were
 };
 
 std::string layOutAsText(const HtmlTree& tree, const HtmlTextLayout& layout);

@@ -24,7 +24,7 @@ struct HtmlTree {
     uint32_t firstAttribute = 0;
     uint32_t end = 0;  // the index behind its last descendant; its first child follows it
     uint8_t numAttributes = 0;
-    bool isCdata = false;  // the content is as the page wrote it; else its references are decoded
+    bool isCdata = false;  // how the content is written: for scripts and preformatted text
   };
 
   std::string_view textOf(Span span) const { return {bytes.data() + span.offset, span.length}; }

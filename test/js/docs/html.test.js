@@ -71,6 +71,7 @@ test('HtmlToXml makes any markup well-formed', () => {
     ['<1st 2=\\"a\\" t="&eacute;&x=\r\n1"/>', '<A1st A2="a" t="é&amp;x= 1"/>'],
     ['<?xml version="1.0"?><!doctype html><![if x]>a<!-- b&c -->', '<doctype>html</doctype><comment>[if x]</comment>[a]<comment><![CDATA[b&c]]></comment>'],
     ['<script>a<b]]></SCRIPT ><style><!--x--></style>', '<script>[<![CDATA[a<b]]]]><![CDATA[>]]>]</script><style><![CDATA[<!--x-->]]></style>'],
+    ['<pre>a &lt;b&gt; &amp;amp;\n  &eacute;</pre>', '<pre>[<![CDATA[a <b> &amp;\n  é]]>]</pre>'],
     ['<p>&amp;lt;&euro;&#65 &#x1F600;&#151;&#xD800;&#;&AMP;&hellip;&alpha;&#1;', '<p>[&amp;lt;€A 😀—&amp;#xD800;&amp;#;&amp;AMP;…α ]</p>'],
   ]) {
     assert.strictEqual(treeOf(html), tree);
@@ -122,7 +123,7 @@ test('HtmlToText lays a page out', () => {
     ['a<h1>T</h1><p>b<br>c</p><script>x</script>', 'a||T||b|c||'],
     ['a<ul><li>b<ul><li>c</ul><hr></ul>', 'a|    b|        c|    ------|', { RightMargin: 10 }],
     ['<table><tr><td>a<td>b<tr><td>c</table>', 'a|b||c||'],
-    ['<p>a</p><pre>\n1  &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
+    ['<p>a</p><pre>\n1&nbsp; &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
     ['a&#0;b &amp; c<!-- x -->d', 'ab & cd'],
