@@ -131,7 +131,7 @@ class Rfc822Reader {
   }
 
   bool readTime(Fields& out) {
-    const std::string time(takeUntil(kBlanks));
+    const std::string time(takeUntil(" \t+-"));  // some writers leave out the blank before the zone
     takeAll(kBlanks);
     return safeSscanf3(time.c_str(), "%d:%d:%d", &out.hour, &out.minute, &out.second) >= 2 ||
            refuse("parseRfc822Date: HH:MM:SS not found", m_log);
@@ -212,7 +212,7 @@ bool readTriple(std::string_view text, char separator, const char* fixedWidths, 
 
 DateParser::IsoError readIso8601(std::string_view text, TolvaneSysTime& value) {
   Fields fields;
-  const size_t t = text.find('T');
+  const size_t t = isIso8601(text) ? 10 : text.find('T');
   if (!readTriple(text.substr(0, t), '-', "%04d%02d%02d", fields.year, fields.month, fields.day))
     return DateParser::kIsoNoDate;
   Fields{fields.year, fields.month, fields.day, value.hour, value.minute, value.second}.storeIn(value);
@@ -224,8 +224,7 @@ DateParser::IsoError readIso8601(std::string_view text, TolvaneSysTime& value) {
   // "10:15" and "10:15Z": calendars and web forms leave out the seconds.
   const size_t size = clock.size() - clock.ends_with('Z');
   if (size == 5 && clock[2] == ':') clock.insert(size, ":00");
-  if (!readTriple(clock, ':', "%02d%02d%02d", fields.hour, fields.minute, fields.second))
-    return DateParser::kIsoNoTime;
+  if (!readTriple(clock, ':', "%02d%02d%02d", fields.hour, fields.minute, fields.second)) return DateParser::kIsoNoTime;
   if (sign != time.npos) {
     const std::optional<int64_t> offset = readOffset(time.substr(sign + (time[sign] == '+')));
     if (!offset) return DateParser::kIsoBadZone;
@@ -245,10 +244,7 @@ bool DateParser::parseRfc822Date(const char* text, TolvaneSysTime& value, LogBas
   if (log.m_verboseLogging) log.LogData("parseRfc822Date", text);
   StringBuffer date(text);
   if (*text == '"') date.removeChar('"');
-  if (isIso8601(date.view())) {
-    *date.pointerAt(10) = 'T';
-    return parseIso8601(date.getString(), value);
-  }
+  if (isIso8601(date.view())) return parseIso8601(date.getString(), value);
 
   date.truncateTo(kMaxRfc822Length);
   date.toLowerCase();

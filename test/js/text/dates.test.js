@@ -32,6 +32,7 @@ test('one instant goes out and comes back in every form', () => {
   time.SetFromNtpTime(3762152100);
   assert.strictEqual(time.GetAsIso8601('DD.MM.YYYY hh:mm:ss TZD', true), '21.03.2019 11:15:00 +0100');
   assert.strictEqual(time.Serialize(), '2019 3 21 10 15 0 1');
+  assert.strictEqual(at('2019-03-21 10:15:00').Serialize(), time.Serialize());
 });
 
 test('dates before 1970 and after 2106', () => {
