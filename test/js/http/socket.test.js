@@ -578,10 +578,10 @@ test('a set of 50 sockets', async (t) => {
     must(set, 'SendString', 'go');
   }
   const seen = new Set();
-  while (seen.size < n) {
+  for (let lines = 0; lines < 2 * n;) {
     const ready = set.SelectForReading(5000);
     assert.ok(ready > 0);
-    for (let i = 0; i < ready; i++) {
+    for (let i = 0; i < ready; i++, lines++) {
       set.SelectorReadIndex = i;
       const line = must(set, 'ReceiveUntilMatch', '\n');
       if (seen.has(set.UserData)) assert.strictEqual(line, `still ${set.UserData}\n`);
