@@ -142,9 +142,11 @@ int main() {
         [&] {
           UrlObject url;
           HttpClient client(*http, http->m_lastResult, sp, log);
-          if (!client.loadUrl(big, url) || !client.quickRequest("GET", url, body)) abort();
+          if (!url.loadUrl(big, log) || !client.quickRequest("GET", url, body)) abort();
         },
         [&] { curl.get(big); }, 5);
+    UrlObject server;
+    if (!server.loadUrl(root, log)) abort();
     _qxHttpRequest request;
     request.setVerb("PUT");
     body.clear();
@@ -154,7 +156,7 @@ int main() {
         "PUT of 512 MB / libcurl", double(kBig),
         [&] {
           HttpClient client(*http, http->m_lastResult, sp, log);
-          if (!client.synchronousRequest("127.0.0.1", uint32_t(port), false, request, body)) abort();
+          if (!client.synchronousRequest(server, request, body)) abort();
         },
         [&] { curl.put(root, kBig); }, 5);
   }

@@ -117,7 +117,7 @@ void bulk(OpenSsl& lib, const char* name, const char* ours, const char* theirs) 
         bool writeFailed = false;
         uint32_t rate = 0;
         uint64_t total = 0;
-        connection.channel.s2_ReadMax2Output(nowhere, 0, 10000, nullptr, writeFailed, rate, total, connection.sp,
+        connection.channel.s2_ReadMax2Output(nowhere, 0, MaxWait::ms(10000), nullptr, writeFailed, rate, total, connection.sp,
                                              connection.log);
         need(total > kBulk, connection);
       },
