@@ -28,7 +28,9 @@ void shell(const std::string& command) {
 void compare(const std::string& name, const char* from, const char* to, const std::string& peer, auto code) {
   const auto ours = [&] {
     FilePair files;
-    if (!files.open((dir / from).c_str(), (dir / to).c_str(), noLog) || !code(files.input, files.output)) exit(1);
+    if (!files.open((dir / from).c_str(), (dir / to).c_str(), noLog) ||
+        !files.end(code(files.input, files.output), noLog))
+      exit(1);
   };
   bench::compare(
       name.c_str(), kSize, ours, [&] { shell(peer); }, 2);
