@@ -21,16 +21,14 @@ constexpr Effort kEfforts[] = {{},
                                {9, 3, 32, 16384, false},
                                {12, 4, 32, 16384, true},
                                {24, 10, 128, 16384, true},
-                               {48, 24, 128, 16384, true},
+                               {48, 24, 258, 16384, true},
                                {96, 48, 258, 16384, true},
                                {24, 0, 258, 0, false},
                                {70, 0, 258, 0, false}};
 // What the bytes of a match should cost otherwise, in eighths of a bit. Short matches of cheap bytes save little, and
 // keep longer ones from beginning within them.
 constexpr uint32_t kAmple = 16 * 8;
-// Bytes of few values look like each other everywhere, so more of these places are worth a look. Levels 8 and 9 have a
-// tree for them.
-constexpr uint32_t kPriceOfFewValues = 4 * 8, kMoreCandidates = 3;
+constexpr uint32_t kMoreCandidates = 3;         // among few values
 constexpr uint32_t kTakenWhole[] = {130, 258};  // from this length on, levels 8 and 9 look no further
 
 constexpr uint32_t kLongestByChance = 5;  // a longer match in noise: the noise is over
@@ -40,6 +38,10 @@ constexpr int kFirstPricedLevel = 8;
 constexpr uint32_t kLinksAhead = Matcher::kLookAhead - kManyHashedBytes;
 constexpr uint32_t kNowhere = kWindowSize + 1;
 constexpr uint32_t kStretch = 8192;  // linked at a time
+
+// Those of a picture of some colours look like each other everywhere, so more of these places are worth a look, and
+// levels 8 and 9 have a tree for them. In text both find hardly more.
+bool areFewValues(uint32_t bytePrice, bool inText) { return bytePrice <= (inText ? 4 * 8 : 6 * 8); }
 
 uint64_t hashOfMany(const uint8_t* bytes) { return load<uint64_t>(bytes) * 0x9E3779B97F4A7C15; }
 
@@ -104,7 +106,7 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
   const uint32_t bytePrice = priceOfBytes(data + m_linked, stop - m_linked);
-  m_hasFewValues = bytePrice <= kPriceOfFewValues;
+  m_hasFewValues = areFewValues(bytePrice, !m_shortMatches);
   // The chains of many bytes are far shorter.
   link(data, stop, onlyLongMatchesPay(bytePrice) ? kManyHashedBytes : kHashedBytes);
 }
@@ -372,7 +374,8 @@ uint32_t Matcher::parse(const uint8_t* data, uint32_t position, uint32_t stop, u
 
 void Matcher::findAll(const uint8_t* data, uint32_t position, uint32_t stop, uint32_t end, int level,
                       Candidates& found) {
-  m_hasFewValues = priceOfBytes(data + position, stop - position) <= kPriceOfFewValues;
+  const uint32_t n = stop - position;
+  m_hasFewValues = areFewValues(priceOfBytes(data + position, n), isText(data + position, n));
   const Parser parser(*this, data, end, kEfforts[level]);
   cpuHas(kCpuAvx2 | kCpuBmi2) ? parser.findAllAvx2(position, stop, kTakenWhole[level - 8], found)
                               : parser.findAllPlain(position, stop, kTakenWhole[level - 8], found);
