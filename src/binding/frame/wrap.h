@@ -281,10 +281,9 @@ struct Bind {
         if constexpr (requires { r->isFailure(); }) succeeded = r && !r->isFailure();
         giveValue(isolate, result, r);
         if constexpr (std::is_pointer_v<R>) return r != nullptr && succeeded && !pub->takeBrokeOff();
+        if constexpr (flag == Flag::Count) return r >= 0;
         if constexpr (flag == Flag::Result && std::is_same_v<R, bool>) return r;
-        if constexpr (hasEvents<P...>) succeeded = !pub->takeBrokeOff();
-        if constexpr (flag == Flag::Count) return r >= 0 && succeeded;
-        return returned && succeeded;
+        return returned;
       }
     }
   }

@@ -60,9 +60,9 @@ bool runTaskCall(R (C::*method)(P...), ClsBase* caller, ClsTask& task) {
   } else if constexpr (std::is_pointer_v<R>) {
     task.setObjectResult(result, result && !caller->takeBrokeOff());
   } else if constexpr (std::is_same_v<R, uint32_t>) {
-    task.setULongResult(result, !caller->takeBrokeOff());
+    task.setULongResult(result);
   } else if constexpr (std::is_same_v<R, int32_t>) {
-    K == Res::Answer ? task.setIntResult(result) : task.setIntResultWithStatus(result, !caller->takeBrokeOff());
+    K == Res::Answer ? task.setIntResult(result) : task.setIntResultWithStatus(result);
   } else {
     static_assert(std::is_same_v<R, bool>, "a task cannot keep a result of this type");
     K == Res::Answer ? task.setBoolResultNoStatus(result) : task.setBoolResult(result);

@@ -78,8 +78,7 @@ class ClsBase : public RefCountedObject {
   void put_AbortCurrent(bool abort);
   void endWaits();  // of all calls that run on this object now, as Close does before anything else
 
-  // Whether the method that has just run gave a list which broke off, or 0 for what it could not find out: doneInPart and
-  // unknown of WaitingFrame. Forgets it.
+  // Whether the method that has just run gave a list which broke off (WaitingFrame::doneInPart). Forgets it.
   bool takeBrokeOff() { return m_brokeOff.exchange(false, std::memory_order_relaxed); }
 
   virtual bool toXString(XString& out);            // the text form of the object, if it has one

@@ -222,8 +222,8 @@ void ClsTask::setStatusResult(_qxTaskArg&& value, bool ok) {
 void ClsTask::setBoolResult(bool value) { setStatusResult(value, value); }
 void ClsTask::setBoolResultNoStatus(bool value) { setResult(value); }
 void ClsTask::setIntResult(int32_t value) { setResult(value); }
-void ClsTask::setIntResultWithStatus(int32_t value, bool isKnown) { setStatusResult(value, isKnown && value >= 0); }
-void ClsTask::setULongResult(uint32_t value, bool isKnown) { setStatusResult(value, isKnown); }
+void ClsTask::setIntResultWithStatus(int32_t value) { setStatusResult(value, value >= 0); }
+void ClsTask::setULongResult(uint32_t value) { setResult(value); }
 
 void ClsTask::setStringResult(bool ok, XString& text) {
   std::unique_ptr<XString> taken;

@@ -119,8 +119,8 @@ class ClsTask : public _clsTaskBase {
   void setBoolResult(bool value);
   void setBoolResultNoStatus(bool value);
   void setIntResult(int32_t value);
-  void setIntResultWithStatus(int32_t value, bool isKnown);  // success: known, and not negative
-  void setULongResult(uint32_t value, bool isKnown);
+  void setIntResultWithStatus(int32_t value);  // success: not negative
+  void setULongResult(uint32_t value);
   void setStringResult(bool ok, XString& text);      // takes the text
   void setBinaryResult(bool ok, DataBuffer& bytes);  // takes the bytes
   void setObjectResult(ClsBase* object, bool ok);    // takes the caller's reference

@@ -55,12 +55,6 @@ class WaitingFrame {
     m_object.m_brokeOff = result != nullptr;
     return result;
   }
-  // For a number that could not be found out: the script gets 0, and LastMethodSuccess is false.
-  int32_t unknown() {
-    done(false);
-    m_object.m_brokeOff = true;
-    return 0;
-  }
   void quiet() { m_outcome = _qxLogger::Outcome::Silent; }
 
  private:

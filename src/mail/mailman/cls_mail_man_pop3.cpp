@@ -208,18 +208,16 @@ int32_t ClsMailMan::GetMailboxCount(ProgressEvent* events) {
 uint32_t ClsMailMan::GetMailboxSize(ProgressEvent* events) {
   Pop3Frame frame(*this, "GetMailboxSize", events);
   const bool known = frame.openSession() && m_pop3.ensureStat(frame.sp, frame.log);
-  if (!known) return uint32_t(frame.unknown());
-  frame.done(true);
-  return uint32_t(std::min<int64_t>(m_pop3.getTotalSize(), INT32_MAX));  // what scripts can read
+  frame.done(known);
+  return known ? uint32_t(std::min<int64_t>(m_pop3.getTotalSize(), INT32_MAX)) : 0;  // what scripts can read
 }
 
 int32_t ClsMailMan::GetSizeByUidl(const XString& uidl, ProgressEvent* events) {
   Pop3Frame frame(*this, "GetSizeByUidl", events);
   const int32_t number = frame.openWith(uidl);
   const bool known = number >= 0 && m_pop3.ensureSize(number, frame.sp, frame.log);
-  if (!known) return frame.unknown();
-  frame.done(true);
-  return int32_t(std::min<int64_t>(m_pop3.getSize(number), INT32_MAX));
+  frame.done(known);
+  return known ? int32_t(std::min<int64_t>(m_pop3.getSize(number), INT32_MAX)) : 0;
 }
 
 // ---- deleting ----

@@ -3,7 +3,7 @@
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, must, freePort, playServer, run, scratch } = require('../../support');
+const { tolvane, must, playServer, run, scratch } = require('../../support');
 
 const { MailMan, Ntlm, StringArray } = tolvane;
 const dir = scratch();
@@ -46,16 +46,6 @@ test('an abort ends the session, and the next call begins a new one', async (t) 
   assert.strictEqual(must(mailman, 'CheckMail'), 3);
   assert.strictEqual(mailman.GetMailboxSize(), 0x7FFFFFFF);
   must(mailman, 'Pop3EndSession');
-});
-
-test('a size that nobody tells is 0, and a failure', async () => {
-  const mailman = reader({ port: await freePort() }, { ConnectTimeout: 1 });
-  for (const [method, ...args] of [['GetMailboxSize'], ['GetSizeByUidl', 'one']]) {
-    assert.deepStrictEqual([mailman[method](...args), mailman.LastMethodSuccess], [0, false], method);
-    const task = mailman[`${method}Async`](...args);
-    await new Promise((resolve) => task.Run(resolve));
-    assert.deepStrictEqual([task.GetResultInt(), task.TaskSuccess], [0, false], method);
-  }
 });
 
 test('a mailbox that changes while it is transferred: nothing is deleted that the script did not get', async (t) => {
