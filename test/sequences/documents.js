@@ -9,7 +9,7 @@ const readline = require('node:readline');
 const tolvane = require('../..');
 const { literal } = require('./machine');
 
-const texts = ['x', '', 'Grüße', '日本 😀', 'a,b;c', 'say "so"', "it's", 'two\nlines', ' blanks ', '<b>&amp;</b>', 'back\\slash', '\uFEFFmark', '-1.5', 'é'];
+const texts = ['x', '', 'Grüße', '日本 😀', 'a,b;c', 'say "so"', "it's", 'two\nlines', ' blanks ', '<b>&amp;</b>', 'back\\slash', '\uFEFFmark', '-1.5', 'é', ' '];
 const western = (text) => /^[\0-\xFF]*$/.test(text);
 
 // Python's readers, in one process that answers line by line.
@@ -112,7 +112,6 @@ const json = {
 
 // ---- Tables ----
 
-const emptyRow = (row) => row.every((cell) => cell === '');
 const csv = {
   'csv: set a cell': doing((random, view) => {
     const [row, column, text] = [random.below(view.rows.length + 1), random.below(4), random.pick(texts)];
@@ -139,11 +138,13 @@ const csv = {
     const text = rows.map((row) => row.map((cell) => `"${cell.replaceAll('"', '""')}"`).join(',')).join('\r\n');
     return { text: `(c.Delimiter = ',', c.LoadFromString(${literal(text)}))`, then: (view) => { view.rows = structuredClone(rows); } };
   }),
+  'csv: load what broke off': doing(() => ({
+    text: `(c.Delimiter = ',', c.LoadFromString('a,b\\r\\n1,"Smi\\r\\n'))`, then: (view) => { view.rows = [['a', 'b'], ['1', 'Smi\r\n']]; } })),
   'csv: load no file': doing(() => ({ text: "c.LoadFile('/none/a.csv')", fails: true, then: (view) => { view.rows = []; } })),
   'csv: through a file': doing((random, view) => {
     const charset = random.pick(['utf-8', 'utf-16', ...(view.rows.flat().every(western) ? ['iso-8859-1'] : [])]);
     return { text: `c.SaveFile2(file, '${charset}') && c.LoadFile2(file, '${charset}')` };
-  }, { when: (view) => view.rows.length && !view.rows.some(emptyRow) && !view.rows[0][0].startsWith('\uFEFF') }),
+  }, { when: (view) => view.rows.length && !view.rows[0][0].startsWith('\uFEFF') }),
   'csv: another delimiter': { when: (view) => !view.rows.length, make: (random) => ({ text: `c.Delimiter = ${literal(random.pick([',', ';', '\t']))}` }) },
   'csv: other line ends': { make: (random) => ({ text: `c.Crlf = ${random.chance(0.5)}` }) },
 };
@@ -238,7 +239,7 @@ const judges = {
   async csv({ c }, { rows }, read) {
     if (c.NumRows !== rows.length) return 'rows';
     if (!rows.every((row, i) => row.every((cell, k) => c.GetCell(i, k) === cell))) return 'cells';
-    return rows.some(emptyRow) || same(await read('csv', c.SaveToString(), c.Delimiter), rows) ? '' : 'csv';
+    return same(await read('csv', c.SaveToString(), c.Delimiter), rows) ? '' : 'csv';
   },
   async xml({ x }, { xml: expected }, read) {
     const bytes = new tolvane.BinData();

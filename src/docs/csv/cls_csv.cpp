@@ -134,7 +134,7 @@ bool ClsCsv::toXString(XString& out) {
 
 // ---- Reading ----
 
-int32_t ClsCsv::findColumn(const XString& name, LogBase& log) const {
+int32_t ClsCsv::findColumn(const XString& name, LogBase& log) {
   const int32_t column = m_grid.columnIndex(name.view());
   if (column < 0) {
     log.LogError("Column not found.");

@@ -96,7 +96,7 @@ class ClsCsv : public ClsBase {
   bool loadFile(const XString& path, const XString& charset, LogBase& log);
   bool saveFile(const XString& path, const XString& charset, LogBase& log);
   bool setCell(int32_t row, int32_t column, std::string_view content);
-  int32_t findColumn(const XString& name, LogBase& log) const;  // -1 is logged
+  int32_t findColumn(const XString& name, LogBase& log);  // -1 is logged
 
   void forgetFile() {
     m_fileCodePage = CodePage::utf8;

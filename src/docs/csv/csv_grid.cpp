@@ -14,7 +14,7 @@ void _qxGrid::clear() {
   forgetCells();
   m_rows = {};
   m_header = {};
-  m_columns.clear();
+  m_columns.reset();
   m_loaded.clear();
 }
 
@@ -30,13 +30,12 @@ void _qxGrid::loadCsvSb(StringBuffer& text, LogBase& log) {
   log.LogDataLong("explicitDelimiter", explicitDelimiter);
   m_loaded.takeSb(text);
   syntax.splitLines(m_loaded.pointerAt(0), m_loaded.getSize(), m_rows);
+  if (!m_rows.empty()) closeLastCell(m_rows[m_rows.size() - 1]);
   log.LogDataLong("lineCount", numRows());
 
-  const bool hasHeader = hasColumnNames && !m_rows.empty();
-  if (hasHeader) {
+  if (hasColumnNames && !m_rows.empty()) {
     m_header = std::move(m_rows[0]);
     m_rows.erase(0);
-    mapColumnNames();
   }
   dropBlankRowsAtEnd(log);
   log.LogDataLong("numRows", numRows());
@@ -66,11 +65,23 @@ char _qxGrid::usualDelimiter(std::string_view text) const {
   return semicolons == 0 || commas - decimals > semicolons ? ',' : ';';
 }
 
+// Where a text broke off inside quotes, whatever is written behind them would belong to that cell.
+void _qxGrid::closeLastCell(CsvLine& line) {
+  const std::vector<CsvCell>& cells = cellsOf(line, INT32_MAX);
+  if (cells.empty() || cells.back().marks == 0) return;
+  const std::string continued = std::string(line.view().substr(cells.back().begin)) + syntax.delimiter;
+  std::vector<CsvCell> found;
+  syntax.findCells(continued, 2, found);
+  if (found.size() == 1) replaceCell(line, cells.size() - 1, valueOf(line, cells.size() - 1));
+  forgetCells();
+}
+
+bool _qxGrid::isBlank(std::string_view line) const {  // tabs may stand between cells
+  return trimmedView(line).empty() && line.find(syntax.delimiter) == line.npos;
+}
+
 void _qxGrid::dropBlankRowsAtEnd(LogBase& log) {
   const int32_t before = numRows();
-  const auto isBlank = [&](std::string_view line) {  // tabs may stand between cells
-    return trimmedView(line).empty() && line.find(syntax.delimiter) == line.npos;
-  };
   for (size_t row = m_rows.size(); row-- > 0 && isBlank(m_rows[row].view());) m_rows.erase(row);
   if (numRows() < before) log.LogDataLong("numTrailingEmptyRows", before - numRows());
 }
@@ -138,22 +149,30 @@ void _qxGrid::replaceCell(CsvLine& line, size_t column, std::string_view value) 
   StringBuffer text;
   if (!text.appendCharN(syntax.delimiter, uint32_t(column - changed))) throw std::bad_alloc();
   syntax.quote(value, text);
-  if (text.isEmpty() && old.end - old.begin == size)  // an empty line would have no cell at all
-    syntax.enableQuotes ? text.append("\"\"") : text.appendChar(syntax.delimiter);
   cells.resize(changed);
   line.replace(old.begin, old.end, text.view());
+  showOnlyCell(line);
+}
+
+// An empty line has no cell at all, and blank ones at the end are no rows.
+void _qxGrid::showOnlyCell(CsvLine& line) {
+  if (!isBlank(line.view())) return;
+  const std::string value(line.view());
+  line.replace(0, value.size(), syntax.enableQuotes ? '"' + value + '"' : value + syntax.delimiter);
 }
 
 void _qxGrid::removeCell(CsvLine& line, size_t column) {
   const std::vector<CsvCell>& cells = cellsOf(line, column);
   if (column >= cells.size()) return;
   const CsvCell cell = cells[column];
+  const bool isOnly = cells.size() == 1;
   forgetCells();
   if (column > 0) {
     line.replace(cell.begin - 1, cell.end, {});
   } else {
     line.replace(0, std::min<size_t>(cell.end + 1, line.view().size()), {});
   }
+  if (!isOnly) showOnlyCell(line);
 }
 
 // ---- Rows and columns ----
@@ -189,7 +208,7 @@ bool _qxGrid::deleteColumn(int32_t column) {
   if (column < 0) return false;
   if (hasColumnNames) {
     removeCell(m_header, column);
-    mapColumnNames();
+    m_columns.reset();
   }
   for (size_t row = 0; row < m_rows.size(); ++row) removeCell(m_rows[row], column);
   return true;
@@ -201,31 +220,24 @@ bool _qxGrid::rowMatches(int32_t row, const char* pattern, bool caseSensitive) c
 
 // ---- Names of columns ----
 
-void _qxGrid::mapColumnNames() {
-  m_columns.clear();
-  for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column)
-    m_columns[std::string(trimmedView(getColumnName(column)))] = column;
-}
-
 std::string_view _qxGrid::getColumnName(int32_t column) { return column >= 0 ? valueOf(m_header, column) : ""; }
 
 bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
   if (!isWritable(column) || !syntax.canHold(name)) return false;
-  // A name that was set is known as it is, one that was loaded without its white space.
-  const std::string_view old = getColumnName(column);
-  for (const std::string_view known : {old, trimmedView(old)}) {
-    if (columnIndex(known) == column) m_columns.erase(std::string(known));
-  }
-  m_columns[std::string(name)] = column;
   replaceCell(m_header, column, name);
+  m_columns.reset();
   hasColumnNames = true;
   return true;
 }
 
-int32_t _qxGrid::columnIndex(std::string_view name) const {
-  auto found = m_columns.find(name);
-  if (found == m_columns.end()) found = m_columns.find(trimmedView(name));  // as a loaded name is known
-  return found == m_columns.end() ? -1 : found->second;
+int32_t _qxGrid::columnIndex(std::string_view name) {
+  if (!m_columns) {
+    m_columns.emplace();
+    for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column)
+      (*m_columns)[std::string(trimmedView(getColumnName(column)))] = column;
+  }
+  const auto found = m_columns->find(trimmedView(name));
+  return found == m_columns->end() ? -1 : found->second;
 }
 
 }  // namespace tolvane

@@ -38,7 +38,8 @@ class _qxGrid {
 
   std::string_view getColumnName(int32_t column);  // empty when there is none
   bool setColumnName(int32_t column, std::string_view name);
-  int32_t columnIndex(std::string_view name) const;  // of several the last; -1 when there is none
+  // White space around names doesn't count. Of several the last; -1 when there is none.
+  int32_t columnIndex(std::string_view name);
 
  private:
   static constexpr int32_t kMaxColumn = 1'000'000;  // for what is written
@@ -66,13 +67,15 @@ class _qxGrid {
 
   char usualDelimiter(std::string_view text) const;
   std::string_view withClearDelimiter(std::string_view line, StringBuffer& quoted) const;
+  void closeLastCell(CsvLine& line);
+  bool isBlank(std::string_view line) const;
+  void showOnlyCell(CsvLine& line);
   void dropBlankRowsAtEnd(LogBase& log);
-  void mapColumnNames();
 
   StringBuffer m_loaded;
   CsvLine m_header;
   CsvRows m_rows;
-  std::map<std::string, int32_t, std::less<>> m_columns;
+  std::optional<std::map<std::string, int32_t, std::less<>>> m_columns;  // by name, since somebody asked for one
   KnownCells m_knownInHeader, m_knownInRow;  // apart, since loops ask for names and values in turn
   std::string m_unquoted;
 };

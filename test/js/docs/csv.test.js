@@ -58,6 +58,28 @@ test('editing leaves all other text as it was', () => {
   assert.match(csv.LastErrorText, /Column not found/);
 });
 
+test('no cell or row is lost or joins another when a table is saved and loaded', () => {
+  const broken = load('1,"Smi\r\nth'); // an upload that ended early
+  must(broken, 'SetCell', 0, 2, 'x');
+  must(broken, 'SetCell', 1, 0, 'next');
+  const narrowed = load('a,b\n,2\n,3', { HasColumnNames: true });
+  must(narrowed, 'DeleteColumn', 1);
+  const blank = load('x');
+  must(blank, 'SetCell', 1, 0, ' ');
+  for (const [csv, expected] of [[broken, [['1', 'Smi\r\nth', 'x'], ['next']]], [narrowed, [[''], ['']]], [blank, [['x'], [' ']]]]) {
+    assert.deepEqual(cells(csv), expected);
+    assert.deepEqual(cells(load(csv.SaveToString(), { HasColumnNames: csv.HasColumnNames })), expected);
+  }
+});
+
+test('a column keeps its name when another one had the same for a while', () => {
+  const csv = load('a,b', { HasColumnNames: true });
+  for (const [name, found] of [['a', 1], ['c', 0]]) {
+    must(csv, 'SetColumnName', 1, name);
+    assert.equal(csv.GetIndex('a'), found);
+  }
+});
+
 test('what is saved tells its delimiter', () => {
   for (const [Delimiter, values, line] of [[',', ['a;b', 'c'], '"a;b",c'], [',', ['', 'a;b;c'], ',"a;b;c"'],
     [';', ['a,b,c', 'd'], '"a,b,c";d'], [';', ['1,50', 'a,b'], '1,50;a,b'], ['\t', ['a,b', 'c'], 'a,b\tc']]) {
