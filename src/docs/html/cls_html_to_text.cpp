@@ -26,6 +26,7 @@ bool ClsHtmlToText::toText(const XString& html, XString& out, LogBase& log) cons
   _qxHtmlParse parser;
   parser.dropTagType("br", false);
   parser.dropTagType("span", true);
+  parser.dropTagType("wbr", true);
   parser.dropComments = true;  // one may stand within a word
   parser.nbspHandling = Nbsp::kCharacter;
   parser.decodesSymbols = m_decodeHtmlEntities;

@@ -8,6 +8,7 @@
 #include "text/charset.h"
 #include "text/encoding_convert.h"
 #include "text/old_ansi.h"
+#include "text/unicode.h"
 #include "text/xml_charset.h"
 
 namespace tolvane {
@@ -22,8 +23,22 @@ void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, L
   out.replaceChar(0, ' ');  // it would end the text
 }
 
-// Of a page that names no charset.
+// Of a page that names no charset, or one that nobody knows.
 int32_t usualCodePage(const DataBuffer& bytes) { return isUtf8Text(bytes.view()) ? int32_t(CodePage::utf8) : kLatin1; }
+
+// Where a page doesn't tell, it may be in the charset that its XML shall have. Not in Unicode, whose bytes tell.
+int32_t codePageOfPage(const DataBuffer& bytes, const StringBuffer& declared, const StringBuffer& wanted) {
+  if (const int32_t named = declared.isEmpty() ? 0 : codePageFromName(declared.getString())) return named;
+  const int32_t usual = usualCodePage(bytes), fallback = wanted.isEmpty() ? 0 : codePageFromName(wanted.getString());
+  return usual == kLatin1 && fallback && byteOrderMarkOf(uint32_t(fallback)).empty() ? fallback : usual;
+}
+
+const char* firstKnown(const StringBuffer& a, const StringBuffer& b) {
+  for (const StringBuffer* name : {&a, &b}) {
+    if (!name->isEmpty() && isKnownCharsetName(name->getString())) return name->getString();
+  }
+  return "iso-8859-1";
+}
 
 bool looksLikeUtf16(const DataBuffer& bytes) {
   const std::string_view start = bytes.view().substr(0, 16);
@@ -185,22 +200,14 @@ bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) 
   DataBuffer bytes, html;
   if (!bytes.loadFileX(htmlPath, frame.log)) return false;
 
+  StringBuffer declared;
+  _qxHtmlHelp::getCharset(bytes.view(), declared);
   int32_t codePage = bytes.detectObviousCodePage();
   if (looksLikeUtf16(bytes)) {
     if (codePage <= 0) codePage = CodePage::utf16le;
-    m_xmlCharset.setString("utf-8");
-  }
-  StringBuffer declared;
-  _qxHtmlHelp::getCharset(bytes.view(), declared);
-  const auto firstKnown = [](const StringBuffer& a, const StringBuffer& b) {
-    for (const StringBuffer* name : {&a, &b}) {
-      if (!name->isEmpty() && isKnownCharsetName(name->getString())) return name->getString();
-    }
-    return "iso-8859-1";
-  };
-  if (codePage <= 0) {
-    const int32_t usual = usualCodePage(bytes);
-    codePage = declared.isEmpty() && usual != kLatin1 ? usual : codePageFromName(firstKnown(declared, m_xmlCharset));
+    if (m_xmlCharset.isEmpty()) m_xmlCharset.setString("utf-8");
+  } else if (codePage <= 0) {
+    codePage = codePageOfPage(bytes, declared, m_xmlCharset);
   }
   convertToUtf8(bytes, codePage, html, frame.log);
 

@@ -113,6 +113,13 @@ test('HtmlToXml reads bytes and files in their charset', () => {
   must(converter, 'ConvertFile', dir('in.html', Buffer.from('<p>é and more', 'utf16le')), dir('out.xml'));
   assert.match(fs.readFileSync(dir('out.xml'), 'utf8'), /^\ufeff<\?xml [^]*é and more/);
   assert.strictEqual(converter.XmlCharset, 'utf-8');
+  for (const [page, charset] of [['<p>é', 'utf-8'], ['<p>é', 'utf-16'], ['<p>é', 'iso-8859-15'], ['<meta charset=none><p>Ã©', '']]) {
+    converter.XmlCharset = charset;
+    must(converter, 'ConvertFile', dir('in.html', Buffer.from(page, 'latin1')), dir('out.xml'));
+    const xml = new tolvane.Xml();
+    must(xml, 'LoadXmlFile', dir('out.xml'));
+    assert.strictEqual(xml.GetChildContent('p|text'), 'é');
+  }
   assert.strictEqual(converter.ConvertFile(dir('none.html'), dir('out.xml')), false);
 });
 
@@ -126,6 +133,7 @@ test('HtmlToText lays a page out', () => {
     ['<p>a</p><pre>\n1&nbsp; &lt;\n <code>2</code>\n  3</pre>\n<p>b', '||a||1  <| 2|  3||b||'],
     ['a&nbsp;&nbsp;b<code>c</code>&hellip;&#x4E2D;', 'a  b c …中'],
     ['&alpha;&rarr;&thetasym;&none;', 'α→ϑ&none;'],
+    ['long<wbr>word', 'longword'],
     ['a&#0;b &amp; c<!-- x -->d', 'ab & cd'],
     ['&amp;lt;b&amp;nbsp;<pre>&amp;eacute;&eacute;&rarr;&#38;lt;</pre>', '&lt;b&nbsp;&eacute;é→&lt;'],
     ['&rarr;', '&rarr;', { DecodeHtmlEntities: false }],
