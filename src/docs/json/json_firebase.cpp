@@ -77,7 +77,7 @@ void assignByLook(JsonValue& place, std::string_view data) {
 }
 
 // The place at a path such as "/users/ann/tags/0", with the element of an array as a name or in brackets. What is
-// missing on the way is made if asked for, and stands at the end as null.
+// missing on the way, or no more than a value, is made if asked for, and stands at the end as null.
 JsonPlace follow(JsonNode& root, std::string_view path, bool creates) {
   constexpr std::string_view kSeparators = "/[]";
   constexpr size_t kLongestIndex = 9;
@@ -97,26 +97,35 @@ JsonPlace follow(JsonNode& root, std::string_view path, bool creates) {
     }
     JsonValue& value = node->value(uint32_t(index));
     if (at == path.npos) return {&value, node, index};
-    if (creates && value.type() == kJsonNull) value.assign(JsonItem::object());
+    if (creates && !value.node()) value.assign(JsonItem::object());
     node = value.node();
   }
   return {};
 }
 
-void patchMember(JsonNode& target, const JsonValue& storedName, const JsonValue& value, LogBase& log) {
+// Null removes a member.
+template <class Assign>
+bool putAt(JsonNode& root, const StringBuffer& path, bool isNull, LogBase& log, Assign assign) {
+  const JsonPlace place = follow(root, path.view(), !isNull);
+  if (!place.value) return isNull || refuse("Failed to navigate to path.", "path", path, log);
+  if (isNull && place.parent->isObject()) {
+    if (log.m_verboseLogging) log.LogDataLong("removingMemberAt", place.index);
+    return place.parent->erase(place.index);
+  }
+  assign(*place.value);
+  return true;
+}
+
+// The name can be a path, since one patch may change several places.
+bool patchMember(JsonNode& target, const JsonValue& name, const JsonValue& value, LogBase& log) {
   const LogContextExitor context(log, "patchMember", log.m_verboseLogging);
-  StringBuffer decodedName;
-  storedName.appendText(decodedName);
-  const JsonItem name = JsonItem::string(decodedName.view());
-  int32_t index = target.indexOfMember(name.text());
-  if (index < 0) index = target.indexOfMember(storedName.stored());
+  StringBuffer path;
+  name.appendText(path);
   if (log.m_verboseLogging) {
     log.LogData("patchMemberType", jsonTypeName(value.type()));
-    log.LogDataSb("patchMemberName", decodedName);
-    log.LogInfo(index < 0 ? "patch member does not yet exist, adding new member..."
-                          : "patch member already exists, replacing member...");
+    log.LogDataSb("patchMemberName", path);
   }
-  assignCopy(index < 0 ? target.insertMember(-1, name, JsonItem::null()) : target.value(uint32_t(index)), value);
+  return putAt(target, path, value.type() == kJsonNull, log, [&](JsonValue& place) { assignCopy(place, value); });
 }
 
 }  // namespace
@@ -140,20 +149,11 @@ bool ClsJsonObject::firebasePut(const char* rawPath, std::string_view rawData, i
 
   const Access access(*this, Need::Document);
   if (!access.node) return refuse("Unable to lock my JSON object.", log);
-  const bool removes = data.equals("null");
-  const JsonPlace place = follow(*access.node, path.view(), !removes);
-  if (!place.value) return removes || refuse("Failed to navigate to path.", "path", path, log);
-  if (removes && place.parent->isObject()) {
-    if (log.m_verboseLogging) log.LogDataLong("removingMemberAt", place.index);
-    return place.parent->erase(place.index);
-  }
-  if (type == kJsonNone) {
-    assignByLook(*place.value, data.view());
-  } else {
+  return putAt(*access.node, path, data.equals("null"), log, [&](JsonValue& place) {
+    if (type == kJsonNone) return assignByLook(place, data.view());
     const auto sent = parseJsonDoc("{\"a\":" + std::string(data.view()) + "}");
-    assignCopy(*place.value, sent->top->value(0));
-  }
-  return true;
+    assignCopy(place, sent->top->value(0));
+  });
 }
 
 bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData, LogBase& log) {
@@ -171,19 +171,21 @@ bool ClsJsonObject::firebasePatch(const char* rawPath, std::string_view rawData,
 
   JsonNode* target = access.node;
   if (!target) return refuse("Unable to lock my JSON object.", log);
+  JsonDoc patch;
+  JsonNode& members = patch.root();
+  members.adopt(parseJsonDoc(data.view()));
   if (!isRoot(path)) {
     JsonValue* const value = follow(*target, path.view(), true).value;
     if (!value) return refuse("Failed to navigate to path.", "path", path, log);
-    if (value->type() == kJsonNull) value->assign(JsonItem::object());
+    if (value->type() == kJsonNull || (!value->node() && members.size() > 0)) value->assign(JsonItem::object());
     target = value->object();
     if (!target) return refuse("Path did not end at a JSON object.", log);
   }
 
-  JsonDoc patch;
-  JsonNode& members = patch.root();
-  members.adopt(parseJsonDoc(data.view()));
   if (log.m_verboseLogging) log.LogDataUint32("numPatchMembers", members.size());
-  for (uint32_t i = 0; i < members.size(); ++i) patchMember(*target, members.name(i), members.value(i), log);
+  for (uint32_t i = 0; i < members.size(); ++i) {
+    if (!patchMember(*target, members.name(i), members.value(i), log)) return false;
+  }
   return true;
 }
 

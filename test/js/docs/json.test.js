@@ -319,7 +319,10 @@ test('Firebase events', () => {
     ['put', '/u', '{"a":"\\', { u: '{"a":"\\' }],
     ['put', '/u/c/d', true, { u: { a: 1, b: 2, c: { d: true } } }],
     ['patch', '/u', { a: 'x"', c: { d: 1 }, b: [] }, { u: { a: 'x"', b: [], c: { d: 1 } } }],
-    ['patch', '/', { u: 0, v: null }, { u: 0, v: null }],
+    ['patch', '/', { u: 0, v: null }, { u: 0 }],
+    ['patch', '/', { 'u/a': null, 'v/w': 3 }, { u: { b: 2 }, v: { w: 3 } }],
+    ['patch', '/u/a', { c: 3 }, { u: { a: { c: 3 }, b: 2 } }],
+    ['put', '/u/a/c', 3, { u: { a: { c: 3 }, b: 2 } }],
     ['keep-alive', '/', null, { u: { a: 1, b: 2 } }],
   ]) {
     const json = load('{"u":{"a":1,"b":2}}');
