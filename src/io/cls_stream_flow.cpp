@@ -272,6 +272,7 @@ bool ClsStream::startRunning(LogBase& log) {
   if (m_running) return refuse("Stream already running.", log);
   beginFileAgain();
   if (m_hasRun) return refuse("The stream has ended: it needs a new source, or Reset.", log);
+  if (m_source && m_source == m_sink) return refuse("The stream is its own sink: it would never end.", log);
   return m_running = m_hasRun = true;
 }
 

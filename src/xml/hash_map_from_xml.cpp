@@ -3,6 +3,7 @@
 
 #include "core/lists/hash_map.h"
 #include "core/string/string_buffer.h"
+#include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
 
 namespace tolvane {
@@ -48,7 +49,7 @@ bool _qxHashMap::addFromXml(const StringBuffer& xmlText, LogBase&) {
     if (entry->getNumChildren() == 0) continue;
     if (!insertString(textOf(entry->getChild(0)).c_str(), textOf(entry->getChild(1)).c_str())) return false;
   }
-  return true;
+  return root && root->document().isWhole;
 }
 
 }  // namespace tolvane

@@ -69,6 +69,7 @@ TEST(BufferCharset, GuessesTheCodePage) {
                  1200},
                 {{"A\0B\0", 4}, 1200},
                 {{"\0A", 2}, 1201},
+                {{"\xC3\xA9\0a\0b\0c", 8}, -1},
                 {"\xEF\xBB\xBF", 65001},
                 {"plain text", -1},
                 {"", -1}};

@@ -9,13 +9,17 @@
 #include "core/string/xstring.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/unicode.h"
 #include "text/xml_charset.h"
 
 namespace tolvane {
 
 // UTF-16 without a mark. The letters of a script have the same high byte, which is small for those with spaces between
-// the words; the low one is NUL in few, such as U+3000 and U+4E00. Texts with a NUL here and there look otherwise.
+// the words; the low one is NUL in few, such as U+3000 and U+4E00. Texts with a NUL here and there look otherwise, and
+// so do letters that are whole in UTF-8.
 static int unmarkedUtf16(std::string_view bytes) {
+  const bool hasLetters = std::ranges::any_of(bytes, [](char c) { return (c & 0x80) != 0; });
+  if (hasLetters && isValidUtf8(bytes.data(), bytes.size(), UINT32_MAX)) return -1;
   constexpr uint8_t kHighestPage = 8;
   constexpr size_t kOthersForEachNul = 8;
   size_t small[2] = {}, nuls[2] = {};

@@ -38,10 +38,15 @@ bool ClsStringArray::SaveNthToFile(int32_t index, const XString& path) {
 }
 
 // Here the last text has its line end, too.
+static std::string asLines(const std::deque<std::string>& texts, bool crlf) {
+  std::string all;
+  for (const std::string& text : texts) all.append(text).append(crlf ? "\r\n" : "\n");
+  return all;
+}
+
 bool ClsStringArray::SaveToFile(const XString& path) {
   const LightFrame frame(*this, "SaveToFile");
-  std::string all;
-  for (const std::string& text : m_texts) all.append(text).append(m_crlf ? "\r\n" : "\n");
+  const std::string all = asLines(m_texts, m_crlf);
   const bool ok = FileSys::ensureFileUtf8(path.getUtf8(), frame.log) &&
                   FileSys::writeFileUtf8(path.getUtf8(), all.data(), all.size(), &frame.log);
   logSuccessFailed(ok);
@@ -53,8 +58,10 @@ bool ClsStringArray::SaveToFile2(const XString& path, const XString& charset) {
   const LogContextExitor context(frame.log, "saveToFile2");
   _qxCharset named;
   named.setByName(charset.getUtf8());
+  // Without their line ends, empty texts at the end would be lost.
+  const std::string all = !m_texts.empty() && m_texts.back().empty() ? asLines(m_texts, m_crlf) : joined();
   XString text;
-  const bool ok = toXString(text) &&
+  const bool ok = text.setFromUtf8N(all.data(), all.size()) &&
                   text.saveToFile(path.getUtf8(), charset.getUtf8(), named.getBomChoice() == _qxCharset::bomWanted);
   if (!ok) {
     frame.log.LogError("The file cannot be written, or not in this charset.");

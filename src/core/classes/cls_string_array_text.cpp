@@ -5,24 +5,13 @@
 #include "core/call/light_frame.h"
 #include "core/classes/cls_string_array.h"
 #include "core/log/refuse.h"
-#include "core/string/first_of.h"
+#include "core/string/lines.h"
 #include "core/string/string_buffer.h"
 
 namespace tolvane {
 
-// Lines end with LF, which may have any CR before it, or with a CR alone. The last end begins no further line.
 void ClsStringArray::addLines(std::string_view text) {
-  while (!text.empty()) {
-    const size_t end = size_t(firstOf<'\r', '\n'>(text.begin(), text.end()) - text.begin());
-    size_t behind = std::min(text.find_first_not_of('\r', end), text.size());
-    add(text.substr(0, end));
-    if (behind < text.size() && text[behind] == '\n') {
-      behind++;
-    } else {
-      for (size_t i = end + 1; i < behind; i++) add({});
-    }
-    text.remove_prefix(behind);
-  }
+  forEachLine(text, [this](std::string_view line) { return add(line); });
 }
 
 bool ClsStringArray::LoadFromText(const XString& text) {
@@ -55,10 +44,10 @@ bool ClsStringArray::SaveToText(XString& out) {
   return toXString(out);
 }
 
-// Each text in base64, with "," between them.
+// Each text in base64, with "," between them. A single empty one is a blank, since nothing means no text.
 bool ClsStringArray::Serialize(XString& out) {
   const LightFrame frame(*this, "Serialize");
-  StringBuffer all;
+  StringBuffer all(m_texts.size() == 1 && m_texts[0].empty() ? " " : "");
   for (const std::string& text : m_texts) {
     if (&text != &m_texts.front()) all.appendChar(',');
     StringBuffer encoded;

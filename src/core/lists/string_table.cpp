@@ -6,6 +6,7 @@
 #include "core/bytes/grow.h"
 #include "core/string/cstring.h"
 #include "core/string/finder.h"
+#include "core/string/lines.h"
 #include "core/string/string_buffer.h"
 #include "text/letters.h"
 
@@ -66,13 +67,7 @@ bool _qxStringTable::appendToTable(bool allowEmpty, const StringBuffer& s) {
 
 bool _qxStringTable::appendLines(std::string_view text) {
   CritSecExitor lock(this);
-  while (!text.empty()) {
-    std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    while (line.ends_with('\r')) line.remove_suffix(1);
-    if (!append(line)) return false;
-  }
-  return true;
+  return forEachLine(text, [this](std::string_view line) { return append(line); });
 }
 
 bool _qxStringTable::splitAndAppend(const char* text, std::string_view delimiter, bool quoteAware, bool escapeAware) {

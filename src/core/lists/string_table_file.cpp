@@ -8,6 +8,7 @@
 #include "core/lists/line_file.h"
 #include "core/lists/string_table.h"
 #include "core/log/refuse.h"
+#include "core/string/lines.h"
 #include "core/string/text_view.h"
 #include "core/string/xstring.h"
 #include "io/staged_file.h"
@@ -97,10 +98,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
     codePage = CodePage::utf8;
   }
   if (codePage == CodePage::utf8) rest = withoutUtf8Mark(rest);
-  while (!rest.empty()) {
-    std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    while (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+  return forEachLine(rest, [&](std::string_view line) {
     do {
       std::string_view part = firstPart(line, max, codePage);
       line.remove_prefix(part.size());
@@ -111,8 +109,8 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
       }
       if (!append(part)) return false;
     } while (!line.empty());
-  }
-  return true;
+    return true;
+  });
 }
 
 bool _qxStringTable::saveToFile(const char* charset, bool crlf, const XString& path, LogBase& log) {

@@ -11,6 +11,7 @@
 #include "core/lists/hash_map.h"
 #include "core/log/log_base.h"
 #include "core/string/cstring.h"
+#include "core/string/first_of.h"
 #include "core/string/string_buffer.h"
 #include "text/content_coding.h"
 #include "text/encoding_mode.h"
@@ -168,10 +169,10 @@ static uint8_t looseHexDigit(char c) {
   return uint8_t(b < ':' ? b - 0x30 : b - 0x37);
 }
 
-static bool standsBetweenHexDigits(char c) { return isTextSpace(c) || c == ':' || c == '-'; }
+static bool standsBetweenHexDigits(char c) { return isTextSpace(c) || c == ':' || c == '-' || c == ','; }
 
-bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
-  if (!text || !length) return true;
+static bool decodeHexDigits(const char* text, size_t length, DataBuffer& db) {
+  if (!length) return true;
   const char* const end = text + length;
   const size_t digits = length - size_t(std::count_if(text, end, standsBetweenHexDigits));
   uint8_t* to = db.getAppendPtr(digits / 2 + digits % 2);
@@ -186,6 +187,18 @@ bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
     *to++ = uint8_t(high << 4) + next();
   }
   return db.addToSize(uint32_t(digits / 2 + digits % 2));
+}
+
+bool StringBuffer::hexDecode(const char* text, size_t length, DataBuffer& db) {
+  if (!text) return true;
+  // Bytes may be written as in the source of a program: 0x41, 0x42.
+  const char* const end = text + length;
+  for (const char* x = firstOf<'x', 'X'>(text, end); x != end; x = firstOf<'x', 'X'>(x + 1, end)) {
+    if (x == text || x[-1] != '0') continue;
+    if (!decodeHexDigits(text, size_t(x - 1 - text), db)) return false;
+    text = x + 1;
+  }
+  return decodeHexDigits(text, size_t(end - text), db);
 }
 
 bool StringBuffer::hexDecodeTo(DataBuffer& db) const { return hexDecode(m_data, m_length, db); }

@@ -19,6 +19,7 @@ test('what is appended stands at the end in the right bytes', () => {
     ['AppendInt4', [1, false], '00000001'], ['AppendInt4', [-2, true], 'feffffff'],
     ['AppendString', ['é€', 'windows-1252'], 'e980'], ['AppendString', ['é', 'utf-16be'], '00e9'],
     ['AppendEncoded', ['AP8=', 'base64'], '00ff'], ['AppendEncoded', ['a%20b', 'url'], '612062'],
+    ['AppendEncoded', ['0x41, 0X4a', 'hex'], '414a'],
     ['AppendBom', ['utf-8'], 'efbbbf'], ['AppendBom', ['utf-16'], 'fffe'], ['AppendBom', ['windows-1252'], ''],
     ['AppendBom', ['utf-32'], 'fffe0000'], ['AppendBom', ['utf-32be'], '0000feff'],
   ]) {

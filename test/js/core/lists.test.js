@@ -77,12 +77,18 @@ test('StringArray: as text, serialized, in files', (t) => {
   assert.strictEqual(serialized, 'aGVsbG8=,');
   assert.ok(back.AppendSerialized(serialized));
   assert.deepStrictEqual(texts(back).slice(5), ['hello', '']);
+  for (const items of [[''], ['', ''], ['a', '', '']]) {
+    const [unpacked, loaded] = [new StringArray(), new StringArray()];
+    assert.ok(unpacked.AppendSerialized(arrayOf(items).Serialize()));
+    assert.ok(arrayOf(items).SaveToFile2(file, 'utf-8') && loaded.LoadFromFile2(file, 'utf-8'));
+    assert.deepStrictEqual([texts(unpacked), texts(loaded)], [items, items]);
+  }
 });
 
 test('StringTable: lines, parts and searches', () => {
   const table = new StringTable();
   const sb = new StringBuilder();
-  sb.Append('a\r\n\r\nb\n');
+  sb.Append('a\r\n\rb\n');
   assert.ok(table.AppendFromSb(sb) && table.SplitAndAppend('12x,,"c,d"', ',', true, false) && table.Append(''));
   assert.deepStrictEqual(texts(table, 'StringAt'), ['a', '', 'b', '12x', '', '"c,d"', '']);
   assert.deepStrictEqual([table.IntAt(3), table.IntAt(7), table.IntAt(0)], [12, -1, 0]);

@@ -257,6 +257,10 @@ test('bad ends give a reason', () => {
     assert.match(bad.LastErrorText, reason);
   }
   assert.deepStrictEqual([fs.existsSync(dir('out')), fs.readFileSync(precious, 'utf8')], [false, 'precious']);
+  const ring = stream();
+  must(ring, 'SetSinkStream', ring);
+  must(ring, 'WriteString', 'x');
+  assert.strictEqual(ring.RunStream(), false);
 });
 
 const chainOf = (...tasks) => tasks.reduce((chain, task) => (must(chain, 'Append', task), chain), new tolvane.TaskChain());

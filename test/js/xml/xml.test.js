@@ -331,6 +331,10 @@ test('a Hashtable comes back from its XML', () => {
   for (const [key, value] of entries) table.AddStr(key, value);
   assert.ok(table.ToXmlSb(text) && copy.AddFromXmlSb(text));
   for (const [key, value] of entries) equal(copy.LookupStr(key), value);
+  for (const broken of ['no XML', text.GetAsString().slice(0, -9)]) {
+    text.SetString(broken);
+    equal(copy.AddFromXmlSb(text), false);
+  }
 });
 
 test('hostile documents', () => {
