@@ -30,6 +30,7 @@ void QuickMatcher::begin(int level) {
   m_alwaysLooksTwice = level == 2;
   m_takesShort = true;
   m_bytesPerToken = 1;
+  m_lastDistance = 0;
   std::ranges::fill(m_table.positions, 0);
   std::ranges::fill(m_longTable.positions, 0);
 }
@@ -191,9 +192,11 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
   return other.length > match.length ? other : match;
 }
 
-// Gives the same as takeAll. Where matches are long, most positions lie within one, and only the others are compared.
+// As takeAll. Where matches are long, most positions lie within one, and only the others are compared. That leaves time
+// to look where the last long match was, too: in a picture the row above is like this one, but seldom the nearest place.
 [[gnu::always_inline]] inline uint32_t QuickMatcher::takeLongOnes(const uint8_t* bytes, uint32_t n, uint32_t available,
-                                                                  TokenRun& result) const {
+                                                                  TokenRun& result) {
+  constexpr uint32_t kWorthIt = 2, kSameRow = 32;
   TokenRun run = result;
   uint32_t i = 0;
   while (i < n) {
@@ -206,10 +209,17 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
       next = afterNext;
     }
     if (i == n) break;
-    const uint32_t length = match.length < kCompared ? match.length
-                                                     : commonLength(bytes + i, bytes + i + match.offset, kCompared,
-                                                                    std::min(kMaxMatch, available - i));
-    run.addMatch(length, -match.offset);
+    const uint32_t limit = std::min(kMaxMatch, available - i);
+    const auto lengthAt = [&](uint32_t distance) { return commonLength(bytes + i, bytes + i - distance, 0, limit); };
+    uint32_t length = match.length, distance = -match.offset;
+    if (length == kCompared) length = lengthAt(distance);
+    if (const uint32_t again = m_lastDistance ? lengthAt(m_lastDistance) : 0; again > length + kWorthIt) {
+      length = again;
+      distance = m_lastDistance;
+    } else if (length >= kCompared && distance > kSameRow) {
+      m_lastDistance = distance;
+    }
+    run.addMatch(length, distance);
     i += length;
   }
   result.next = run.next;
