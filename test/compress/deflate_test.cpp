@@ -132,6 +132,13 @@ std::vector<std::pair<const char*, std::string>> numbersAndPixels() {
           {"rings", table([](uint32_t i) {
              const uint32_t point = i / 4, distance = uint32_t(std::hypot(point % 300 - 150., point / 300 - 120.));
              return uint8_t(i % 4 == 3 ? 255 : distance * (1 + i % 4) / 2);
+           })},
+          {"lettering", table([random = std::mt19937(4), left = 0u, shade = 0u](uint32_t i) mutable {
+             if (i % 7 == 0) {  // points of many shades on much white
+               left = left ? left - 1 : random() % 16 ? 0 : random() % 8;
+               shade = random() % 300 * 7;
+             }
+             return uint8_t(left ? (shade + i % 7) * 2654435761 >> 24 : 255);
            })}};
 }
 

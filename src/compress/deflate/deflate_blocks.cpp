@@ -337,8 +337,11 @@ uint32_t priceOfBytes(const uint8_t* bytes, uint32_t n) {
 }
 
 float costOfNewBlock(const SymbolCounts& counts) {
-  constexpr float kFixedPart = 100, kPerSymbol = 2.5;
-  return kFixedPart + kPerSymbol * float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
+  constexpr float kFixedPart = 100;
+  constexpr uint32_t kFew = 1024;  // tell little
+  const uint32_t total = std::accumulate(counts.begin(), counts.end(), 0u);
+  const auto numUsed = float(std::count_if(counts.begin(), counts.end(), [](uint32_t n) { return n; }));
+  return kFixedPart + numUsed * (total < kFew ? 4.f : 2.5f);
 }
 
 void BlockWriter::begin() {

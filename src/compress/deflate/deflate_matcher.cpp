@@ -19,7 +19,7 @@ constexpr Effort kEfforts[] = {{},
                                {},
                                {2, 0, 32, 4096, false},
                                {9, 3, 32, 16384, false},
-                               {12, 4, 32, 16384, true},
+                               {12, 4, 64, 16384, true},
                                {24, 10, 128, 16384, true},
                                {48, 24, 258, 16384, true},
                                {96, 48, 258, 16384, true},
@@ -100,15 +100,18 @@ bool Matcher::onlyLongMatchesPay(uint32_t bytePrice) { return bytePrice * kManyH
   m_linked = stop;
 }
 
-[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop) {
+[[gnu::always_inline]] inline void Matcher::linkUpTo(const uint8_t* data, uint32_t stop,
+                                                     const TokenRun::Forecast& forecast) {
   const bool hadShortLinks = std::exchange(m_shortMatches, !isText(data + m_linked, stop - m_linked));
   if (m_shortMatches && !hadShortLinks)
     for (uint32_t p = m_linked - std::min(m_linked, kLookAhead); p < m_linked; p++)
       m_shortLinks[p % kRingSize] = kNowhere;
   const uint32_t bytePrice = priceOfBytes(data + m_linked, stop - m_linked);
   m_hasFewValues = areFewValues(bytePrice, !m_shortMatches);
-  // The chains of many bytes are far shorter.
-  link(data, stop, onlyLongMatchesPay(bytePrice) ? kManyHashedBytes : kHashedBytes);
+  // The chains of many bytes are far shorter. Lettering on much white has cheap bytes, but those between the matches
+  // are not.
+  const bool onlyLong = onlyLongMatchesPay(std::max(bytePrice, forecast.literalPrice));
+  link(data, stop, onlyLong ? kManyHashedBytes : kHashedBytes);
 }
 
 // The heads do not lead to positions that were passed over, so those need no links.
@@ -308,7 +311,7 @@ class Parser {
         const uint32_t start = std::exchange(
             position, m_matcher.passOver(run.noiseBefore(m_data + position), m_data, position, stop, run));
         if (position != start) continue;
-        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch));
+        m_matcher.linkUpTo(m_data, std::min(hashable, position + kStretch), run.forecast);
       }
       position = parseLinked(position, linked >= hashable ? stop : std::min(stop, linked - kLinksAhead), run);
     }

@@ -56,7 +56,7 @@ class Matcher {
   friend class Parser;
   static constexpr uint32_t kHashBits = 16, kShortHashBits = 15;
 
-  void linkUpTo(const uint8_t* data, uint32_t stop);
+  void linkUpTo(const uint8_t* data, uint32_t stop, const TokenRun::Forecast& forecast);
   void link(const uint8_t* data, uint32_t stop, uint32_t hashedBytes);
   uint32_t& head(const uint8_t* bytes);
 
