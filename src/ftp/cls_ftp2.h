@@ -458,7 +458,6 @@ class ClsFtp2 : public _clsTls {
   std::string wholePath(const std::string& path) const;  // with the server
   bool hasBegunUpload(const std::string& path, const XString& localPath, int64_t there, const FileStatus& local,
                       SocketParams& sp, LogBase& log);
-  bool endsAlike(const std::string& path, const XString& localPath, int64_t there, SocketParams& sp, LogBase& log);
 
   template <class Do>
   bool withTree(const char* method, ProgressEvent* events, Do use);

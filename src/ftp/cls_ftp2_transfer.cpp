@@ -260,19 +260,14 @@ std::string ClsFtp2::wholePath(const std::string& path) const {
 // Whether the part on the server is of this file as it is now: it came after the second of the file's last change.
 bool ClsFtp2::hasBegunUpload(const std::string& path, const XString& localPath, int64_t there, const FileStatus& local,
                              SocketParams& sp, LogBase& log) {
-  if (m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local))
-    return endsAlike(path, localPath, there, sp, log);
-  int64_t time = 0;
-  if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
-  return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified &&
-         endsAlike(path, localPath, there, sp, log);
-}
-
-// Another file may have had the name, or another client was there. Where nobody may read the part, its time has to do.
-bool ClsFtp2::endsAlike(const std::string& path, const XString& localPath, int64_t there, SocketParams& sp,
-                        LogBase& log) {
-  const std::optional<bool> isPart = m_ftp.isPartOf(localPath.getUtf8(), path, there, sp, log);
-  return isPart.value_or(m_ftp.connection() && m_ftp.m_lastReply.code == 550);
+  const auto cameLater = [&] {
+    int64_t time = 0;
+    if (!m_ftp.m_features.mlst) m_ftp.habits(sp, log);  // how its clock counts
+    return m_ftp.connection() && m_ftp.getModified(path, time, sp, log) && time - m_ftp.clockAhead() > local.modified;
+  };
+  const bool isOurs = m_largeUpload.path == wholePath(path) && m_largeUpload.local.isUnchanged(local);
+  // Another file may have had the name, or another client was there.
+  return (isOurs || cameLater()) && m_ftp.isPartOf(localPath.getUtf8(), path, there, sp, log).value_or(false);
 }
 
 bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePath, int32_t chunkSize,

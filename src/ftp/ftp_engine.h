@@ -154,8 +154,8 @@ class _qxFtp2 {
                     LogBase& log);
   // Whether an entry is what an upload of that file has left, or is still at work on.
   static bool isRestOf(std::string_view name, std::string_view entry);
-  // Whether the file there, which has so many bytes, is the beginning of the local one, by its end. Nothing: it can't be
-  // read.
+  // Whether the file there, which has so many bytes, is the beginning of the local one, by its end. Where nobody may read
+  // it, its size has to do. Nothing: the reading broke off.
   std::optional<bool> isPartOf(const char* localPath, std::string_view path, int64_t size, SocketParams& sp,
                                LogBase& log);
   bool setType(char type, SocketParams& sp, LogBase& log);  // 'A' or 'I', and remembers it for later transfers

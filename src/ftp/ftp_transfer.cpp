@@ -236,11 +236,14 @@ bool _qxFtp2::downloadToFile(std::string_view path, const XString& localPath, co
     }
     // Times can't tell all: a file may have been replaced by one that is older than the part.
     const char* const partPath = appends ? localPath.getUtf8() : unfinished.c_str();
-    if (start != 0 && size == start && isPartOf(partPath, path, start, sp, log) == false) {
-      continues = appends = false;
-      start = 0;
+    if (start != 0 && size == start) {
+      const std::optional<bool> isPart = isPartOf(partPath, path, start, sp, log);
+      if (!isPart) return false;
+      if (!*isPart) {
+        continues = appends = false;
+        start = 0;
+      }
     }
-    if (!m_control || sp.m_aborted) return false;
     if (continues || appends) known = endOfPart(partPath, start);
     if (continues) began = part.modified;
   }
@@ -351,11 +354,12 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
       there = 0;
     }
     if (there > how.size) return refuse("The file on the server is larger than the local one.", log);
-    if (there != 0 && isPartOf(localPath.getUtf8(), path, there, sp, log) == false) {
+    const std::optional<bool> isPart = there == 0 ? true : isPartOf(localPath.getUtf8(), path, there, sp, log);
+    if (!isPart) return false;
+    if (!*isPart) {
       log.LogInfo("What the server has is no part of this file, and is replaced.");
       there = 0;
     }
-    if (!m_control || sp.m_aborted) return false;
     if (there != 0) {
       if (there == how.size) return true;
       if (!file.seekSource(there, log)) return false;
@@ -371,16 +375,22 @@ bool _qxFtp2::uploadFile(const XString& localPath, std::string_view path, Upload
 std::optional<bool> _qxFtp2::isPartOf(const char* localPath, std::string_view path, int64_t size, SocketParams& sp,
                                       LogBase& log) {
   const std::string known = endOfPart(localPath, size);
+  if (known.empty()) return true;
   DataBuffer there;
   LimitedBuffer sink(there, kLargeAnswer);
   const auto open = [&](const DataSource&, LogBase&) -> _qxOutput* { return &sink; };
   const PercentPaused paused(sp.m_monitor);
   const SetForNow binary(m_wantedType, 'I');
   log.pushNullLogging(true);
-  const bool isRead = !known.empty() && download(path, size - int64_t(known.size()), open, sp, log, size);
+  const bool isRead = download(path, size - int64_t(known.size()), open, sp, log, size);
   log.popNullLogging();
   if (sp.m_monitor) sp.m_monitor->m_preConsumedAmount = 0;
-  return isRead ? std::optional(there.view().starts_with(known)) : std::nullopt;
+  if (isRead) return there.view().starts_with(known);
+  const bool isForbidden = m_control && !sp.m_aborted && m_lastReply.code >= 500 && there.isEmpty();
+  if (isForbidden) return true;
+  logFailure(sp, log);
+  log.LogError("What is there already could not be compared.");
+  return std::nullopt;
 }
 
 bool _qxFtp2::checkCrc(std::string_view path, uint32_t crc, SocketParams& sp, LogBase& log) {

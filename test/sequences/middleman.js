@@ -1,11 +1,12 @@
 'use strict';
-// Between a mail client and its server, on a thread of its own. It passes on what they say, until a sequence spoils the
-// next command of any client:
+// Between a client and its server, on a thread of its own. It passes on what they say, until a sequence spoils the next
+// command of any client:
 //
 //   const between = await middleman(serverPort, (line) => '-ERR not now\r\n');  // connect to between.port
 //   await between.spoil('refuse')  the command gets that answer, and the server never hears of it
 //   await between.spoil('lose')    the line breaks before the server hears of it
 //   await between.spoil('cut', 9)  the server hears it, and the line breaks behind 9 bytes of the answer
+//   await between.spoil('refuse', 0, 3)  the same, but three more commands go well before
 //   await between.spoil()          no more: all goes well again
 const { Worker } = require('node:worker_threads');
 
@@ -20,6 +21,7 @@ function pass({ parentPort, workerData: { port, refusal } }) {
     let left = Infinity;
     for (const side of [client, server]) side.on('error', end).on('close', end);
     client.on('data', (bytes) => {
+      if (plan.passes-- > 0) return server.write(bytes);
       const { how, after } = plan;
       plan = {};
       if (how === 'lose') return end();
@@ -43,8 +45,8 @@ module.exports = async function middleman(port, refusal) {
   thread.unref();
   return {
     port: place,
-    spoil(how, after) {
-      thread.postMessage({ how, after });
+    spoil(how, after, passes = 0) {
+      thread.postMessage({ how, after, passes });
       return answer();
     },
     close: () => thread.terminate(),

@@ -4,6 +4,7 @@
 const fs = require('node:fs');
 const { isDeepStrictEqual } = require('node:util');
 const { SFtp, Scp, Ssh, StringBuilder } = require('../..');
+const middleman = require('./middleman');
 const trees = require('./trees');
 const { Ftp2 } = require('../..');
 const { literal } = require('./machine');
@@ -135,6 +136,10 @@ const steps = {
     const [change, bytes] = [random.pick(['', 'longer', 'shorter', 'other']), random.below(6e6)];
     return { text: `sendBreaks('${change}', ${bytes})` };
   }) },
+  'one command is refused while a transfer goes on': { weight: 2, ...must(always, (random) => {
+    const [method, size, numBefore] = [random.pick(['PutFile', 'GetFile']), random.pick([10000, 20000, 30000]), random.below(8)];
+    return { text: `refused('${method}', ${size}, ${numBefore})` };
+  }) },
   'sftp gives up half-way': { make: (random) => ({ text: `giveUp(${random.chance(0.5)})`, then: (now) => { now.open = null; } }) },
 };
 
@@ -197,6 +202,23 @@ module.exports = {
         const ok = f.LargeFileUpload(from, 'long', 300000) && fs.readFileSync(to, 'utf8') === use.long(change);
         for (const file of [from, to]) fs.rmSync(file, { force: true });
         return ok;
+      },
+      // There is another file of that name. A call that succeeds has replaced it.
+      async refused(method, size, numBefore) {
+        const between = world.between ??= await middleman(world.ports.proftpd, () => '451 not now\r\n');
+        const client = Object.assign(new Ftp2(), { Hostname: '127.0.0.1', Port: between.port, Username: 'joe', Password: 'Secret1' });
+        const [here, there] = [`${folders.here}long`, `${folders.there}long`];
+        fs.writeFileSync(here, 'a'.repeat(20000));
+        fs.writeFileSync(there, 'b'.repeat(size));
+        const isReady = client.Connect() && client.ChangeRemoteDir(world.there);
+        await between.spoil('refuse', 0, numBefore);
+        client.RestartNext = true;
+        const ok = method === 'PutFile' ? client.PutFile(here, 'long') : client.GetFile('long', here);
+        await between.spoil();
+        client.Disconnect();
+        const isSame = fs.readFileSync(here).equals(fs.readFileSync(there));
+        for (const file of [here, there, `${folders.here}.long.unfinished`]) fs.rmSync(file, { force: true });
+        return isReady && (!ok || isSame);
       },
       // A download that the script ends, perhaps with its connection, and the call after it.
       giveUp(disconnects) {

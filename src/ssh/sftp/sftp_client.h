@@ -220,7 +220,7 @@ class SftpClient {
                       const FileMatchingSpec* filter, LogBase& log);
   void fetchOpened(bool quiet, const Opened& remote, SFtpFileAttr& attr, SocketParams& sp, LogBase& log);
   static bool setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& log);
-  // Whether the open file has the same bytes before that offset as the local one. Nothing when they can't be read.
+  // Whether the open file has the same bytes before that offset as the local one. Nothing: the reading broke off.
   std::optional<bool> isPartOf(const char* localPath, std::string_view handle, uint64_t size, SocketParams& sp,
                                LogBase& log);
   bool receiveFile(As how, std::string_view handle, const SFtpFileAttr& attr, const XString& localPath,

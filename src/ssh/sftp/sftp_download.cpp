@@ -214,7 +214,7 @@ bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& l
 std::optional<bool> SftpClient::isPartOf(const char* localPath, string_view handle, uint64_t size, SocketParams& sp,
                                          LogBase& log) {
   const std::string known = isCoZServer ? "" : endOfPart(localPath, int64_t(size));  // that one reads in sequence
-  if (known.empty()) return std::nullopt;
+  if (known.empty()) return true;
   DataBuffer there;
   OutputDataBuffer sink(there);
   Received received;
@@ -222,7 +222,9 @@ std::optional<bool> SftpClient::isPartOf(const char* localPath, string_view hand
   const uint64_t countBefore = xferByteCount;
   const bool isRead = downloadToOutput(handle, {size - known.size(), known.size()}, sink, received, sp, log);
   xferByteCount = countBefore;
-  return isRead ? std::optional(known.starts_with(there.view())) : std::nullopt;  // the file there may end before
+  if (isRead) return there.view() == known;
+  log.LogError("What is there already could not be compared.");
+  return std::nullopt;
 }
 
 bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& attr, const XString& localPath,
@@ -241,11 +243,12 @@ bool SftpClient::receiveFile(As how, string_view handle, const SFtpFileAttr& att
   if (appends || continues) {
     const std::string path = appends ? localPath.getUtf8() : unfinishedPath(localPath.view());
     const uint64_t size = appends ? existing.size : part.size;
-    if (isPartOf(path.c_str(), handle, range.untilEnd ? size : std::min(size, attr.size), sp, log) == false) {
+    const auto isPart = isPartOf(path.c_str(), handle, range.untilEnd ? size : std::min(size, attr.size), sp, log);
+    if (!isPart) return false;
+    if (!*isPart) {
       log.LogInfo("What is here is no part of this file, and is replaced.");
       appends = continues = false;
     }
-    if (!isReady() || sp.hasAnyError()) return false;
   }
   if (!(appends ? file.open(localPath.getUtf8(), OutputFile::kAppend, error, log)
                 : file.beginArriving(localPath, {.mode = attr.modeOfNewFile(), .continues = continues}, log)))

@@ -177,17 +177,19 @@ bool SftpClient::resumeUpload(string_view remotePath, const XString& localPath, 
   const char* disposition = exists ? "openExisting" : "createNew";
   FileStatus here;
   if (remoteSize > 0 && FileSys::status(localPath.getUtf8(), here) && attr.size <= here.size) {
-    Opened part;  // where nobody may read it, its size has to do
-    LogNull quiet;
-    if (sftpOpenFile(true, remotePath, "readOnly", "openExisting", XString(), part, sp, quiet)) {
-      if (isPartOf(localPath.getUtf8(), part.handle, attr.size, sp, log) == false) {
+    Opened part;
+    if (sftpOpenFile(true, remotePath, "readOnly", "openExisting", XString(), part, sp, log)) {
+      const std::optional<bool> isPart = isPartOf(localPath.getUtf8(), part.handle, attr.size, sp, log);
+      closeAfterDownload(true, part.handle, sp, log);
+      if (!isPart || !isReady() || sp.hasAnyError()) return false;
+      if (!*isPart) {
         log.LogInfo("What the server has is no part of this file, and is replaced.");
         disposition = "createTruncate";
         remoteSize = 0;
       }
-      closeAfterDownload(true, part.handle, sp, log);
+    } else if (part.statusCode != kFxPermissionDenied) {  // where nobody may read it, its size has to do
+      return refuse("What is there already could not be compared.", log);
     }
-    if (!isReady() || sp.hasAnyError()) return false;
   }
   if (!sftpOpenFile(false, remotePath, accessForUpload(), disposition, localPath, remote, sp, log)) return false;
   const bool ok = uploadFile(false, remote.handle, localPath, true, remoteSize, sp, log);

@@ -139,6 +139,15 @@ test('a data connection that breaks off is not the end of a file', async (t) => 
   assert.strictEqual(ftp.PartialTransfer, true);
   for (const text of ['halfhalf', 'half']) assert.strictEqual(must(ftp, 'GetRemoteFileTextData', 'a'), text);
 
+  // Nor does it tell whether what is there is the same file, which a transfer that is continued wants to know.
+  dir('same', 'here');
+  for (const [method, ...args] of [['PutFile', dir('same'), 'a'], ['GetFile', 'a', dir('same')]]) {
+    const { ftp: again } = await session(t, [...type, /^SIZE a\r\n/, '213 4\r\n', ...steps(offers('th'), /^RETR a\r\n/, '150 a\r\n426 broken\r\n')]);
+    again.RestartNext = true;
+    assert.strictEqual(again[method](...args), false, method);
+    assert.match(again.LastErrorText, /could not be compared/);
+  }
+
   // The next synchronisation fetches it, whether it goes by what is missing, or by what is newer.
   const line = '-rw-r--r-- 1 a b 8 Jan  1  2020 a\r\n';
   const list = steps(offers(line), /^LIST\r\n/, '150 here\r\n226 done\r\n');
