@@ -47,7 +47,7 @@ class SftpClient::Download {
       if ((m_sent.empty() || !m_stream.hasBufferedAnswer()) && !request()) return false;
       if (m_sent.empty()) return true;
       SftpStream::Head head;
-      if (!m_stream.readHead(head, m_sp, m_log)) {
+      if (!m_stream.readHead(m_sent.front().id, head, m_sp, m_log)) {
         return m_sp.m_timedOut ? refuse("Did nothing for 60 seconds!", m_log) : false;
       }
       if (head.type == kFxpData) {
@@ -94,7 +94,13 @@ class SftpClient::Download {
   bool takeData(uint32_t id) {
     const Place place = find(id);
     if (place == m_sent.end()) return refuseId("Received non-matching request ID in FXP_DATA", id);
-    if (place != m_sent.begin()) return refuseId("Skipped an FXP response.", id);
+    if (place != m_sent.begin()) {  // it answers in another order, so each request waits for the one before
+      m_next = m_sent.front().offset;
+      m_sent.erase(place);
+      forgetFrom(m_sent.begin());
+      m_maxRequests = m_numRequests = 1;
+      return true;
+    }
     const ReadRequest request = m_sent.front();
     m_sent.pop_front();
     uint32_t size = 0;

@@ -146,13 +146,18 @@ bool SftpStream::readLength(uint32_t least, SocketParams& sp, LogBase& log) {
   return true;
 }
 
-bool SftpStream::readHead(Head& head, SocketParams& sp, LogBase& log) {
-  for (;;) {
+bool SftpStream::readHead(uint32_t id, Head& head, SocketParams& sp, LogBase& log) {
+  constexpr int kMostRepeated = 1000;
+  for (int numRepeated = 0; numRepeated < kMostRepeated;) {
     if (!skipRest(sp, log) || !need(kHeadSize, sp, log) || !readLength(5, sp, log)) return false;
     const std::string_view bytes = take(5);
     head = {uint8_t(bytes[0]), readUint32(false, bytes.data() + 1)};
-    if (!m_forgotten.erase(head.id)) return true;
+    if (m_forgotten.erase(head.id)) continue;
+    if (int32_t(head.id - id) >= 0) return true;
+    ++numRepeated;
   }
+  m_isBroken = true;
+  return refuse("The SFTP server repeats old answers.", log);
 }
 
 bool SftpStream::readNumber(uint32_t& number, SocketParams& sp, LogBase& log) {
@@ -177,7 +182,7 @@ bool SftpStream::readRest(std::string_view& bytes, SocketParams& sp, LogBase& lo
 
 bool SftpStream::readAnswer(uint32_t id, SftpAnswer& answer, SocketParams& sp, LogBase& log) {
   Head head;
-  if (readHead(head, sp, log)) {
+  if (readHead(id, head, sp, log)) {
     if (readRest(answer.body, sp, log)) {
       answer.type = head.type;
       answer.id = head.id;

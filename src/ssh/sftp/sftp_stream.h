@@ -1,7 +1,7 @@
 // The packets of SFTP, over a channel or whatever else carries bytes. One thread at a time.
 //
 // Several requests can be on their way. Answers that nobody took, since a call was aborted or ran out of time, are
-// passed over when they come, so that no call ever reads the answer to an earlier one.
+// passed over when they come, and so are second ones. No call ever reads the answer to an earlier one.
 //
 //   DataBuffer& body = stream.begin(kFxpStat);
 //   sshPutString(path, body);
@@ -95,18 +95,18 @@ class SftpStream {
     if (m_link) m_link->note(prefix, text);
   }
 
-  // The next answer, whole. Its number is not compared with that of the request.
+  // The next answer, whole. The number is that of the earliest request that still waits; later ones may come first.
   bool readAnswer(uint32_t id, SftpAnswer& answer, SocketParams& sp, LogBase& log);
   bool readVersion(std::string_view& body, SocketParams& sp, LogBase& log);
   void forget(uint32_t id) { m_forgotten.insert(id); }  // nobody will ask for the answer
 
-  // An answer in pieces: first type and number, with the size of the rest, then the bytes as they come. What the caller
+  // The same in pieces: first type and number, with the size of the rest, then the bytes as they come. What the caller
   // leaves is passed over.
   struct Head {
     uint8_t type = 0;
     uint32_t id = 0;
   };
-  bool readHead(Head& head, SocketParams& sp, LogBase& log);
+  bool readHead(uint32_t id, Head& head, SocketParams& sp, LogBase& log);
   bool readNumber(uint32_t& number, SocketParams& sp, LogBase& log);
   bool readSome(std::string_view& bytes, uint32_t atMost, SocketParams& sp, LogBase& log);
   bool readRest(std::string_view& bytes, SocketParams& sp, LogBase& log);
