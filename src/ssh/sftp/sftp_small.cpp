@@ -67,13 +67,26 @@ bool SftpClient::fetchTogether(const std::vector<std::string>& paths, std::vecto
   if (!m_stream.flush(sp, log)) return false;
   out.clear();
   out.resize(paths.size());
-  for (std::optional<SFtpFileAttr>& attr : out) {
+  std::vector<size_t> unclear;
+  for (size_t i = 0; i < out.size(); i++) {
     SftpAnswer answer;
     if (!answers.next(answer)) return false;
-    if (answer.type == kFxpStatus) continue;
     SshFields fields(answer.body);
-    if (answer.type != kFxpAttrs || !attr.emplace().unpackFileAttr(m_version, fields, log))
+    if (answer.type == kFxpStatus) {
+      const uint32_t code = fields.number();
+      if (code != kFxNoSuchFile && code != kFxNoSuchPath) unclear.push_back(i);
+    } else if (answer.type != kFxpAttrs || !out[i].emplace().unpackFileAttr(m_version, fields, log)) {
       return refuse("Failed to unpack ATTRS", log);
+    }
+  }
+  // What is taken for missing may be overwritten, so a second look decides. Some servers only know the one through links.
+  clearCache();
+  for (const size_t i : unclear) {
+    SFtpFileAttr attr;
+    if (fetchAttributes(true, paths[i], false, false, false, attr, sp, log) ||
+        (isReady() && fetchAttributes(true, paths[i], true, false, false, attr, sp, log)))
+      out[i] = std::move(attr);
+    if (!isReady() || sp.hasAnyError()) return false;
   }
   return true;
 }
@@ -322,8 +335,9 @@ SftpClient::Sent SftpClient::sendListed(const std::string& path, const char* dis
   // Servers that store the data later tell here that there was no room.
   if (!isReady() || sp.m_aborted || !sftpCloseHandle(true, remote.handle, sp, log)) return Sent::Failed;
   if (sent == Sent::Whole && !hasTime && !setLastModifiedTime(false, remote.path, false, before.modified, sp, log)) {
-    // Only its owner may set the time of a file, while others may well write to it.
-    if (!isReady() || !file.there || path != file.remotePath) return Sent::Failed;
+    // Only its owner may set the time of a file, while others may well write to it. And some servers set none at all.
+    if (!isReady() || sp.hasAnyError()) return Sent::Failed;
+    if (file.there && path != file.remotePath) return Sent::Refused;  // it would not have the rights of the old one
     log.LogInfo("Unable to preserve the last-mod date/time for the uploaded file.");
   }
   return sent;

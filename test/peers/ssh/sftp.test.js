@@ -186,6 +186,9 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
     must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
     assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
   }
+  fs.writeFileSync(dir('emptied.log'), '');
+  must(sftp, 'ResumeDownloadFileByName', 'emptied.log', dir('back.part'));
+  assert.strictEqual(fs.statSync(dir('back.part')).size, 0);
   must(sftp, 'UploadFileByName', 'dated.bin', local);
   must(sftp, 'DownloadFileByName', 'dated.bin', dir('dated.back'));
   assert.deepStrictEqual(['part.bin', 'dated.bin', 'dated.back'].map((name) => fs.statSync(dir(name)).mtimeMs), [1e12, 1e12, 1e12]);
@@ -295,6 +298,7 @@ function oddServer() {
   };
   const content = Buffer.from(Array.from({ length: 100000 }, (_, i) => (i * 7 + (i >> 8)) & 255));
   const listings = {};
+  let numLooks = 0;
   function answer(type, body) {
     if (type === 1) return send(2, number(3));
     const id = body.subarray(0, 4);
@@ -304,6 +308,9 @@ function oddServer() {
     const attributes = (size, mode) => Buffer.concat([number(5), number(0), number(size), number(mode)]);
     if (type === 3 || type === 11) return send(102, id, text(name));
     if (type === 4) return status(name === 'quota' ? 15 : 0);
+    if (type === 7 && name.includes('new')) return status(2);
+    if (type === 7 && name === 'unclear/there' && ++numLooks === 1) return status(4);
+    if (type === 14) return status(0), status(0);
     if (type === 6) return status(name === 'full' && rest.readUInt32BE(4) > 50000 ? 4 : 0);
     if (type === 7 || type === 8 || type === 17) return send(105, id, name === 'short' ? number(0) : attributes(content.length, 0o100644));
     if (type === 12 && name === 'endless') return send(104, id, number(1), text('x'.repeat(3e6)), text(''), number(0));
@@ -317,6 +324,7 @@ function oddServer() {
     if (type !== 5) return status(8);
     const offset = rest.readUInt32BE(4);
     const length = Math.min(rest.readUInt32BE(8), name === 'short' ? 1000 : Infinity);
+    if (name === 'disorder' && offset === 0) return setTimeout(send, 100, 103, id, text2(content.subarray(0, length)));
     if (name === 'fails' && offset > 50000) return status(4);
     if (offset >= (name === 'shrinks' ? 60000 : content.length)) return status(1);
     return send(103, id, text2(content.subarray(offset, offset + length)));
@@ -338,11 +346,18 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   const sftp = connect(port);
   const content = Buffer.from(Array.from({ length: 100000 }, (_, i) => (i * 7 + (i >> 8)) & 255));
   const local = dir('odd.bin', content);
-  must(sftp, 'DownloadFileByName', 'short', dir('short.bin')); // short answers, and a size that nobody tells
-  assert.ok(fs.readFileSync(dir('short.bin')).equals(content));
+  for (const name of ['short', 'disorder']) { // short answers, and a size that nobody tells; answers in another order
+    must(sftp, 'DownloadFileByName', name, dir('short.bin'));
+    assert.ok(fs.readFileSync(dir('short.bin')).equals(content), name);
+  }
   for (const name of ['fails', 'shrinks']) assert.strictEqual(sftp.DownloadFileByName(name, dir('bad.bin')), false, name);
   for (const name of ['full', 'quota']) assert.strictEqual(sftp.UploadFileByName(name, local), false, name);
   must(sftp, 'UploadFileByName', 'good', local);
+  // What can't be read may be another file, so nothing is added to it.
+  for (const way of ['Upload', 'Download']) {
+    assert.strictEqual(sftp[`Resume${way}FileByName`]('fails', local), false, way);
+    assert.match(sftp.LastErrorText, /could not be compared/);
+  }
   const handle = must(sftp, 'OpenFile', 'fails', 'readOnly', 'openExisting');
   const bytes = new BinData();
   assert.strictEqual(sftp.ReadFileBd(handle, 100000, bytes), false); // the next read goes on behind what has come
@@ -358,6 +373,13 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   sftp.IdleTimeoutMs = 5000;
   assert.strictEqual(sftp.RemoveFile('other'), false);
   assert.strictEqual(sftp.FileExists('good', true), 1);
+  must(sftp, 'CreateDir', 'answered twice');
+  assert.strictEqual(sftp.RemoveFile('other'), false);
+
+  // A file that the server fails to find once is not missing; and there are servers that set no times.
+  for (const name of ['there', 'new']) dir(`unclear/${name}`, name);
+  must(sftp, 'SyncTreeUpload', dir('unclear'), 'unclear', 1, true);
+  assert.strictEqual(sftp.SyncedFiles, 'new');
 
   fs.mkdirSync(dir('inner/most'), { recursive: true });
   assert.strictEqual(sftp.SyncTreeDownload('any', dir('inner/most'), 0, true), false);
