@@ -169,8 +169,10 @@ bool ClsFtp2::planStep(std::string_view line, SocketParams& sp, LogBase& log) {
   if (line.size() < 3 || line[1] != ',') return refuse("This is no line of a plan.", log);
   if (kind == 'c') return m_ftp.toServer(first, path, log) && m_ftp.changeDir(path, sp, log);
   if (kind == 'd') {
-    return m_ftp.toServer(first, path, log) && m_ftp.command("MKD " + path, sp, log) &&
-           (m_ftp.m_lastReply.ok() || m_ftp.m_lastReply.code == 550);  // it may exist
+    if (!m_ftp.toServer(first, path, log) || !m_ftp.command("MKD " + path, sp, log)) return false;
+    bool exists = m_ftp.m_lastReply.ok();
+    if (m_ftp.m_lastReply.code == 550 && !m_ftp.isDirectory(path, exists, sp, log)) return false;
+    return exists;
   }
   if (kind != 'p') return refuse("This is no line of a plan.", log);
   XString local;

@@ -111,6 +111,12 @@ test('a plan is carried out, and goes on after a break', { skip: lacks('proftpd'
   ftp.ClearSessionLog();
   must(ftp, 'PutPlan', plan, done);
   assert.strictEqual(ftp.SessionLog, '');
+  // A folder that could not be made is not done.
+  const deep = 'd,not yet/deep\r\n';
+  assert.strictEqual(ftp.PutPlan(deep, done), false);
+  fs.mkdirSync(path.join(server.root, 'not yet'));
+  must(ftp, 'PutPlan', deep, done);
+  assert.ok(fs.existsSync(path.join(server.root, 'not yet/deep')));
   assert.strictEqual(ftp.PutPlan('c,nowhere\r\nd,x\r\n', ''), false);
   assert.ok(!fs.existsSync(path.join(server.root, 'x')));
 
