@@ -35,20 +35,22 @@ static std::string_view takeWord(std::string_view& text) {
   return takeUntil(kBlanks, text);
 }
 
-static bool beginsWithKeyType(std::string_view text) {
-  return text.starts_with("ssh-") || text.starts_with("ecdsa-sha2-");
+// A host in known_hosts can have a name like "ssh-1".
+static bool beginsWithKey(std::string_view text) {
+  const std::string_view type = takeWord(text);
+  return (type.starts_with("ssh-") || type.starts_with("ecdsa-sha2-")) && trimmedView(text).starts_with("AAAA");
 }
 
 // Those that may stand before the key in authorized_keys. Their blanks are in quotes.
 static std::string_view withoutOptions(std::string_view line) {
   line = trimmedView(line);
-  if (beginsWithKeyType(line)) return line;
+  if (beginsWithKey(line)) return line;
   size_t end = 0;
   for (bool quoted = false; end < line.size() && (quoted || line[end] != ' '); end++) {
     if (line[end] == '"' && !(end > 0 && line[end - 1] == '\\')) quoted = !quoted;
   }
   const std::string_view key = trimmedView(line.substr(end));
-  return beginsWithKeyType(key) ? key : line;
+  return beginsWithKey(key) ? key : line;
 }
 
 bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase& log) {

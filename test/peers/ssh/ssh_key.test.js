@@ -69,6 +69,7 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
     const option = 'command="say \\"ssh-rsa\\" twice",no-pty';
     for (const [method, text] of [
       ['FromOpenSshPublicKey', line], ['FromOpenSshPublicKey', dir('ssh-keys/joe.pub', line)], ['FromOpenSshPublicKey', `${option} ${line}`],
+      ['FromOpenSshPublicKey', `ssh-1.example.com,[::1]:2222 ${line}`],
       ['FromRfc4716PublicKey', read('rfc')],
     ]) {
       const open = load(method, text);
