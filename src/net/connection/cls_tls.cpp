@@ -162,8 +162,10 @@ bool _clsTls::SetSslClientCertPfx(const XString& path, const XString& password) 
   });
 }
 
-// Others than these curves are not offered in a handshake, so the server would not take them.
-static bool isKeyForTls(const _qxPublicKey& key) {
+// Others than these curves are not offered in a handshake, and no PSS either, so the peer would not take them.
+static bool hasKeyForTls(const TolvaneX509& cert, LogBase& log) {
+  _qxPublicKey key;
+  if (cert.allowsOnlyPss() || !cert.loadPublicKey(key, log)) return false;
   const _qxEccKey* const ecc = key.getEccKey();
   return ecc ? ecc->m_curve.m_name.equals("secp256r1") || ecc->m_curve.m_name.equals("secp384r1") : key.isRsa();
 }
@@ -173,9 +175,10 @@ static ClsCertChain* chainWithKey(Certificate* cert, SystemCerts& known, LogBase
     log.LogError(cert ? "The certificate has no private key." : "There is no certificate.");
     return nullptr;
   }
-  _qxPublicKey key;
-  if (!cert->x509().loadPublicKey(key, log) || !isKeyForTls(key)) {
-    log.LogError("For TLS the certificate must have a key of RSA, P-256 or P-384: with others handshakes would fail.");
+  if (!hasKeyForTls(cert->x509(), log)) {
+    log.LogError(
+        "For TLS the certificate must have a key of RSA (not for PSS alone), P-256 or P-384: with others handshakes "
+        "would fail.");
     return nullptr;
   }
   return ClsCertChain::constructCertChain(*cert, known, false, log);
