@@ -55,6 +55,11 @@ TlsProtocol::Received TlsProtocol::receiveWhatIsThere(DataBuffer& out, bool retu
   if (m_closeNotifyReceived) {
     log.LogError("Already received close-notify.");
     sp.m_closeNotifyReceived = true;
+    // The peer may wait for ours, and take an end without it for an attack.
+    LogNull quiet;
+    SocketParams answer(sp.m_monitor);
+    TlsIo last = {io.endpoint, MaxWait::ms(50), answer, quiet};
+    sendCloseNotify(last);
     io.endpoint.terminate(MaxWait::ms(50), sp.m_monitor, log, false);
     sp.setConnectionClosed();
     return Received::Failure;
