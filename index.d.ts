@@ -7625,7 +7625,7 @@ export class Socket extends ReportingObject {
   HttpProxyPort: number;
   /** The login for the HTTP proxy. */
   HttpProxyUsername: string;
-  /** Whether there is a connection. */
+  /** Whether there is a connection. After the peer has closed it, lines that came before can still be received. */
   readonly IsConnected: boolean;
   /** The system asks a silent peer from time to time whether it is still there, as at first. */
   KeepAlive: boolean;

@@ -22,7 +22,7 @@ struct TlsConnection {
   bool connect(uint16_t port, const char* host) {
     tolvane::TolvaneSocket plain;
     return plain.connectSocket("127.0.0.1", port, *settings, sp, log) &&
-           channel.convertToTls(host, *settings, plain, tolvane::MaxWait::ms(10000), sp, log);
+           channel.convertToTls(host, *settings, plain, {}, tolvane::MaxWait::ms(10000), sp, log);
   }
   bool send(const std::string& bytes) {
     uint32_t sent = 0;

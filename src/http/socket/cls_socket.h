@@ -72,7 +72,7 @@ class ClsSocket : public _clsTls {
   ClsCert* GetMyCert();
   /// The certificate that the server has shown.
   ClsCert* GetSslServerCert();
-  /// Whether there is a connection.
+  /// Whether there is a connection. After the peer has closed it, lines that came before can still be received.
   bool get_IsConnected();
   /// The address of this end of the connection.
   void get_LocalIpAddress(XString& out);

@@ -86,10 +86,11 @@ bool Socket2::connectTls(std::string_view host, _clsTls& settings, SocketParams&
 
 bool Socket2::convertToTls(std::string_view host, _clsTls& settings, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   sp.clearResults();
-  // Whoever sits between us and the server could have sent this before the encryption began.
-  clearReadAhead();
-  m_sourceBuffer.clear();
   if (isTls()) return refuse("This connection is encrypted already.", log);
+  // Whoever sits between us and the peer could have sent this before the encryption began. Only a client's hello counts.
+  DataBuffer received;
+  takeReadAhead(received);
+  m_sourceBuffer.clear();
   StringBuffer name(host);
   if (host.empty()) getConnectedHostname(name);
   if (hasSshTransport()) {
@@ -97,7 +98,7 @@ bool Socket2::convertToTls(std::string_view host, _clsTls& settings, MaxWait max
     TolvaneSocket::logConnectFailReason(sp.m_failReason, log);
   } else {
     m_type = kTls;
-    if (makeTlsChannel().convertToTls(name.view(), settings, *m_socket, maxWait, sp, log)) return true;
+    if (makeTlsChannel().convertToTls(name.view(), settings, *m_socket, received.view(), maxWait, sp, log)) return true;
     closeLater(*m_socket);  // which is still there if the handshake never began
   }
   drop();  // nothing may go out in the clear now, or to a stranger

@@ -87,8 +87,8 @@ bool SChannelTolvane::connectImplicitSsl(std::string_view host, uint32_t port, _
   return true;
 }
 
-bool SChannelTolvane::convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket, MaxWait maxWait,
-                                   SocketParams& sp, LogBase& log) {
+bool SChannelTolvane::convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket,
+                                   std::string_view received, MaxWait maxWait, SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "convertToTls", log.m_verboseLogging);
   const bool isServer = oldSocket.isServerSide();
   const SharedCertChain serverChain = getServerCertChain();
@@ -102,6 +102,7 @@ bool SChannelTolvane::convertToTls(std::string_view host, _clsTls& settings, Tol
   if (!isServer) {
     if (!handshakeAsClient(host, settings, maxWait, 1, sp, log)) return false;
   } else {
+    if (received.starts_with(char(kTlsHandshake))) m_endpoint->putBack(received);
     tell(sp, "SslHandshake", "Starting");
     TlsIo io = {*m_endpoint, maxWait, sp, log};
     if (!m_engine->serverHandshake(false, false, settings, serverChain, io)) {

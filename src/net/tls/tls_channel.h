@@ -37,9 +37,10 @@ class SChannelTolvane : public TolvaneObject {
   // must have. After a failure the handle stays here, and the caller closes the connection.
   bool connectImplicitSsl(std::string_view host, uint32_t port, _clsTls& settings, MaxWait maxWait, SocketParams& sp,
                           LogBase& log);
-  // Takes over the handle of an open plain socket. One that was accepted as a server's becomes the server.
-  bool convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket, MaxWait maxWait,
-                    SocketParams& sp, LogBase& log);
+  // Takes over the handle of an open plain socket. One that was accepted as a server's becomes the server, for a client
+  // whose first words may have been received already.
+  bool convertToTls(std::string_view host, _clsTls& settings, TolvaneSocket& oldSocket, std::string_view received,
+                    MaxWait maxWait, SocketParams& sp, LogBase& log);
   bool connectTlsThroughSsh(std::string_view host, _clsTls& settings, Socket2& inner, MaxWait maxWait, SocketParams& sp,
                             LogBase& log);
   // Accepts a client with the certificate of the channel that listens.

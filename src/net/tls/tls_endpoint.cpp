@@ -60,8 +60,22 @@ bool TlsEndpoint::openSshChannel(std::string_view host, uint32_t port, SshReadPa
 
 // ---- reading ----
 
+void TlsEndpoint::putBack(std::string_view bytes) {
+  const std::lock_guard guard(m_lock);
+  m_pending.prepend(bytes.data(), bytes.size());
+}
+
 // What one receive brings: at most n bytes, from what is pending first.
 bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log) {
+  {
+    const std::lock_guard guard(m_lock);
+    if (!m_pending.isEmpty()) {
+      const uint32_t count = std::min(n, m_pending.getSize());
+      if (!out.append(m_pending.getData(), count)) return false;
+      m_pending.removeHead(count);
+      return true;
+    }
+  }
   const Ref<Socket2> inner = getInnerConnection();
   if (!inner) {
     const auto socket = getSocket();
@@ -74,15 +88,6 @@ bool TlsEndpoint::readSome(uint32_t n, DataBuffer& out, MaxWait maxWait, SocketP
     }
     const bool ok = socket->receiveBytes(room, count, maxWait, sp, log);
     return out.addToSize(count) && ok;
-  }
-  {
-    const std::lock_guard guard(m_lock);
-    if (!m_pending.isEmpty()) {
-      const uint32_t count = std::min(n, m_pending.getSize());
-      if (!out.append(m_pending.getData(), count)) return false;
-      m_pending.removeHead(count);
-      return true;
-    }
   }
   const uint32_t before = out.getSize();
   while (out.getSize() == before) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <string_view>
 
 #include "core/bytes/data_buffer.h"
 #include "core/call/io_params.h"
@@ -36,6 +37,7 @@ class TlsEndpoint {
   bool openSshChannel(std::string_view host, uint32_t port, SshReadParams& params, SocketParams& sp, LogBase& log);
 
   // ---- reading ----
+  void putBack(std::string_view bytes);  // which come first when somebody reads
   // What one receive brings, maxBytes at most. Appended.
   bool readSome(uint32_t maxBytes, DataBuffer& out, MaxWait maxWait, SocketParams& sp, LogBase& log);
 
@@ -56,7 +58,7 @@ class TlsEndpoint {
   mutable std::mutex m_lock;  // for the three that follow
   std::shared_ptr<TolvaneSocket> m_socket;
   Ref<Socket2> m_inner;
-  DataBuffer m_pending;  // read from the inner connection, and not asked for yet
+  DataBuffer m_pending;  // received, and not asked for yet
 };
 
 }  // namespace tolvane

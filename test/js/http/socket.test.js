@@ -253,6 +253,40 @@ test('TLS begins and ends in the middle, on both sides', async (t) => {
   await client.heard();
 });
 
+test('TLS begins with a hello that was received together with what came before it', async (t) => {
+  const server = new Socket();
+  must(server, 'BindAndListen', 0, 5);
+  const client = await playClient(t, server.ListenPort, ['PROXY TCP4 10.0.0.1 10.0.0.2 1 2\r\n', { tls: {} }, 'in secret\n', /ok/]);
+  const accepted = Object.assign(must(server, 'AcceptNextConnection', 5000), { MaxReadIdleMs: 5000, MaxSendIdleMs: 5000 });
+  assert.match(must(accepted, 'ReceiveToCRLF'), /^PROXY/);
+  while (!accepted.PollDataAvailable()) await new Promise(setImmediate);
+  must(accepted, 'InitSslServer', serverCert());
+  must(accepted, 'ConvertToSsl');
+  assert.strictEqual(must(accepted, 'ReceiveStringMaxN', 3), 'in ');
+  assert.strictEqual(accepted.ConvertToSsl(), false); // which takes nothing away
+  assert.strictEqual(must(accepted, 'ReceiveUntilMatch', '\n'), 'secret\n');
+  must(accepted, 'SendString', 'ok');
+  await client.heard();
+});
+
+test('a TLS peer that ends first is told that this side ends, too', async (t) => {
+  const port = freePort();
+  const peer = await serve(t, ['python3', '-uc', `
+import socket, ssl
+context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+context.load_cert_chain('${dataFile('pki/signers/rsa.pem')}', '${dataFile('pki/signers/rsa.key')}')
+connection = context.wrap_socket(socket.create_server(('127.0.0.1', ${port})).accept()[0], server_side=True)
+connection.sendall(b'bye')
+connection.unwrap()
+print('a clean end')`], { port });
+  const socket = Object.assign(new Socket(), { MaxReadIdleMs: 5000 });
+  must(socket, 'Connect', '127.0.0.1', port, true, 5000);
+  assert.strictEqual(must(socket, 'ReceiveString'), 'bye');
+  assert.deepStrictEqual([socket.ReceiveString(), socket.ReceiveFailReason], [null, 10]);
+  while (!peer.log()) await new Promise(setImmediate);
+  assert.strictEqual(peer.log(), 'a clean end\n');
+});
+
 test('a server whose certificate is refused hears nothing more', async (t) => {
   const itself = (socket, settings) => Object.assign(socket, settings);
   const taker = (socket, settings) => {
@@ -417,9 +451,10 @@ test('the certificate of a server outlives ports, and can be renewed while it se
   assert.match(server.LastErrorText, /must have an RSA key/);
 });
 
-// A new certificate for itself, with its key. Its name is that of the curve, or "RSA".
+// A new certificate for itself, with its key. Its name is that of the curve, "RSA" or "PSS".
 function newCert(name) {
-  const key = name === 'RSA' ? ['rsa:2048'] : ['ec', '-pkeyopt', `ec_paramgen_curve:${name}`];
+  const key = { RSA: ['rsa:2048'], PSS: ['rsa-pss', '-pkeyopt', 'rsa_keygen_bits:2048'] }[name]
+    ?? ['ec', '-pkeyopt', `ec_paramgen_curve:${name}`];
   return `${run('openssl', ['req', '-x509', '-newkey', ...key, '-nodes', '-subj', `/CN=${name}`, '-keyout', '-'])}`;
 }
 
@@ -449,7 +484,7 @@ test('clients prove themselves with keys of all kinds that the server takes', as
       must(socket, 'Close', 100);
     }
   }
-  assert.strictEqual(new Socket().SetSslClientCertPem(newCert('P-521'), ''), false);
+  for (const name of ['P-521', 'PSS']) assert.strictEqual(new Socket().SetSslClientCertPem(newCert(name), ''), false);
 });
 
 test('a part of a record is nothing to read, and a silent peer holds nobody up', async (t) => {
