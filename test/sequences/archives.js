@@ -77,6 +77,7 @@ const steps = {
   'open again': doing(() => ({
     text: 'z.OpenZip(file)', then: (view) => { view.entries = new Map(view.saved); } }), { when: (view) => view.saved }),
   'through memory': doing(() => ({ text: 'throughMemory(z)' })),
+  'from a program whose file shrank': doing(() => ({ text: 'throughMemory(z, 1000)' }), { when: (view) => view.entries.size > 0 }),
   'quick append': doing((random, view) => {
     const [name, kind] = [random.pick(names.filter((one) => !view.saved.has(one))), random.pick(Object.keys(contents))];
     return {
@@ -125,8 +126,9 @@ module.exports = {
         append: (name, data) => other(name, data, (zip) => zip.QuickAppend(file)),
         withAes: (zip) => Object.assign(zip, { Encryption: 4 }).WriteZip() &&
           [...Array(zip.NumEntries).keys()].every((i) => zip.GetEntryByIndex(i).IsAesEncrypted),
-        throughMemory(zip) {
+        throughMemory(zip, shrunkBy = 0) {
           const bytes = zip.WriteToMemory();
+          if (shrunkBy) bytes.writeUInt32LE(bytes.readUInt32LE(22) + shrunkBy, 22); // the size in the first local header
           return zip.LastMethodSuccess && zip.OpenFromMemory(bytes) && (zip.FileName = file, true);
         },
       },

@@ -57,7 +57,7 @@ class ZipWriter {
   Outcome writeNew(const ZipEntryNew& entry);
   Outcome passOver(const ZipEntryNew& entry, const ZipContent& content);
   Outcome carryOver(const ZipEntryMapped& entry);
-  bool isIntact(const ZipEntryMapped& entry);
+  std::optional<uint64_t> sizeOfData(const ZipEntryMapped& entry, LogBase& log);
   enum class Sealed : uint8_t { Right, ToBeReplaced, WithAnother };
   Sealed howSealed(const ZipEntryMapped& entry, ZipSettings::Password& opening);
   Outcome sealAnew(const ZipEntryMapped& entry, const ZipSettings::Password& opening);

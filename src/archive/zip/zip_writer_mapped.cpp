@@ -48,9 +48,11 @@ class RevisedHeader : public Header {
 
 }  // namespace
 
-bool ZipWriter::isIntact(const ZipEntryMapped& entry) {
+// Nothing for an entry that is damaged or that no password opens.
+std::optional<uint64_t> ZipWriter::sizeOfData(const ZipEntryMapped& entry, LogBase& log) {
   _qxOutput nowhere;
-  return ZipEntryReader(entry, *m_settings, nullptr, m_log).inflateToOutput(nowhere);
+  if (!ZipEntryReader(entry, *m_settings, nullptr, log).inflateToOutput(nowhere)) return {};
+  return nowhere.m_bytesWritten;
 }
 
 // One password opens all of the new archive, when the application has given one for it, and what it wants encrypted by
@@ -116,9 +118,16 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
   // What others have written over the archive is not this entry, unless its CRC says so. AES takes the CRC away, and its
   // own code would vouch for data that was damaged before.
   const bool hasChanged = entry.archive().data().hasFileChanged();
-  if ((hasChanged || protection.encryption == kZipAes) && !isIntact(entry)) {
-    if (hasChanged) m_log.LogError("Another program has changed the archive since it was opened.");
-    return Outcome::Failed;
+  std::optional<uint64_t> size;
+  if (hasChanged || protection.encryption == kZipAes) {
+    size = sizeOfData(entry, m_log);
+    if (!size) {
+      if (hasChanged) m_log.LogError("Another program has changed the archive since it was opened.");
+      return Outcome::Failed;
+    }
+  } else if (data.statedSize() != data.central().size) {  // only the data tells which header is right
+    LogNull quiet;
+    size = sizeOfData(entry, quiet);
   }
   // With a descriptor, the check of a traditional password hangs on that flag and on the time.
   const bool keepsDescriptor = data.central().hasZipCrypto() && (data.local().flags & kHasDescriptor);
@@ -128,7 +137,8 @@ ZipWriter::Outcome ZipWriter::carryOver(const ZipEntryMapped& entry) {
   }
   RevisedHeader local(data.local(), entry, keepsDescriptor), central(data.central(), entry, keepsDescriptor);
   local.crc = central.crc;
-  local.size = central.size = data.statedSize();
+  local.size = size.value_or(data.statedSize());
+  central.size = size.value_or(central.size);
   local.compressedSize = central.compressedSize;
   const std::string comment = entry.comment || entry.path ? entry.getComment() : std::string(central.comment);
   central.comment = comment;

@@ -224,9 +224,11 @@ test('entries that lie about their size, their CRC or their place fail, and leav
     fails(opened(bytes), 'Unzip', [dir('lies')], message);
     assert.ok(!fs.existsSync(dir('lies/a')), message);
   }
-  const grown = Buffer.from(good); // while it was written: the directory has the old size
-  grown.writeUInt32LE(2e6, first + 24);
-  assert.strictEqual(must(opened(must(opened(grown), 'WriteToMemory')).FirstEntry(), 'Inflate').length, 2 << 20);
+  for (const [at, size] of [[first + 24, 2e6], [22, 3e6]]) { // it grew or shrank while it was written: one header has the old size
+    const changed = Buffer.from(good);
+    changed.writeUInt32LE(size, at);
+    assert.strictEqual(must(opened(must(opened(changed), 'WriteToMemory')).FirstEntry(), 'Inflate').length, 2 << 20);
+  }
   const odd = Buffer.from(good).fill(0, good.length - 14, good.length - 10); // it counts no entries
   odd[second + 38] |= 0x10; // and marks a file as a folder
   assert.strictEqual(textOf(opened(odd), 'b'), 'b');
