@@ -132,12 +132,27 @@ void removeField(std::string& extra, FieldId id) {
     extra.erase(data->data() - extra.data() - kFieldHeadSize, kFieldHeadSize + data->size());
 }
 
+// In units of 100 ns since 1601, in a list that looks like extra fields itself.
+static std::optional<int64_t> findNtfsTime(std::string_view extra) {
+  constexpr size_t kReserved = 4;
+  constexpr FieldId kTimes{1};
+  const auto list = findField(extra, kNtfsTimesField);
+  const auto times = list && list->size() > kReserved ? findField(list->substr(kReserved), kTimes) : std::nullopt;
+  const uint64_t modified = times && times->size() >= sizeof(uint64_t) ? readUint64(true, times->data()) : 0;
+  if (!modified) return std::nullopt;
+  UnixTimeRec time;
+  time.setFromFileTime(modified);
+  return time.seconds;
+}
+
 std::optional<int64_t> findUtcTime(std::string_view extra) {
-  constexpr size_t kSizeWithModified = 5;
-  const auto data = findField(extra, kTimeField);
-  if (!data || data->size() < kSizeWithModified || !(data->front() & 1)) return std::nullopt;
-  FieldReader in(data->data() + 1);
-  return int32_t(in.u32());
+  constexpr size_t kSizeWithModified = 5, kOldSize = 8;  // the old field begins with the time of the last access
+  if (const auto data = findField(extra, kTimeField); data && data->size() >= kSizeWithModified && (data->front() & 1))
+    return int32_t(readUint32(true, data->data() + 1));
+  if (const auto time = findNtfsTime(extra)) return time;
+  const auto data = findField(extra, kOldTimeField);
+  if (!data || data->size() < kOldSize) return std::nullopt;
+  return int32_t(readUint32(true, data->data() + 4));
 }
 
 void appendUtcTime(int64_t time, std::string& extra) {
@@ -186,10 +201,17 @@ Protection Header::protection() const {
   return {hasZipCrypto() ? kZipTraditional : kZipPlain};
 }
 
+// Some programs on Windows write a backslash, which is half of a character in some code pages.
+static bool isNamedAsDirectory(const Header& header) {
+  const std::string_view name = header.name;
+  if (!name.ends_with('\\')) return name.ends_with('/');
+  return (header.flags & kUtf8) || name.size() == 1 || !(name[name.size() - 2] & 0x80);
+}
+
 // Programs leave out the mark, or the slash, or mark a file by mistake.
 bool Header::isDirectory() const {
   const bool isMarked = externalAttributes & kAttributeDirectory;
-  return isMarked + name.ends_with('/') + (size == 0) >= 2;
+  return isMarked + isNamedAsDirectory(*this) + (size == 0) >= 2;
 }
 
 // Unix programs write names as they lie on the disk, whatever code page those from Windows have.
@@ -200,10 +222,11 @@ static bool isNamedOnUnix(const Header& header) {
 }
 
 std::string Header::decodedName(int32_t codePage) const {
+  // Where the CRC does not fit, somebody has renamed the entry without this field.
   if (const auto data = findField(extra, kUnicodePathField);
       data && data->size() > kUnicodePathHeadSize && readUint32(true, data->data() + 1) == crcOf(name))
-    return std::string(data->substr(kUnicodePathHeadSize));  // else somebody has renamed the entry without it
-  if (flags & kUtf8) return std::string(name);
+    return withSlashes(std::string(data->substr(kUnicodePathHeadSize)));
+  if (flags & kUtf8) return withSlashes(std::string(name));
   const bool wasUtf8 = isNamedOnUnix(*this) && isUtf8(name);
   return withSlashes(toUtf8(name, wasUtf8 ? int32_t{CodePage::utf8} : chooseNameCodePage(name, codePage)));
 }

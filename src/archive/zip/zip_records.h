@@ -61,6 +61,7 @@ enum FieldId : uint16_t {
   kZip64Field = 0x0001,
   kNtfsTimesField = 0x000A,
   kTimeField = 0x5455,
+  kOldTimeField = 0x5855,
   kUnicodePathField = 0x7075,
   kAesField = 0x9901,
 };

@@ -28,8 +28,7 @@ class RevisedHeader : public Header {
     }
     if (entry.time && !keepsDescriptor) {
       modified = *entry.time;
-      removeField(m_extra, kTimeField);
-      removeField(m_extra, kNtfsTimesField);
+      for (const FieldId field : {kTimeField, kOldTimeField, kNtfsTimesField}) removeField(m_extra, field);
     }
     extra = m_extra;
   }

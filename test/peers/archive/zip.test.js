@@ -192,6 +192,41 @@ test('a time that the field for it can no longer hold', () => {
   assert.strictEqual(opened(file).FirstEntry().GetDt().GetAsUnixTime(false), seconds);
 });
 
+test('times from another time zone, in any field for them', () => {
+  const seconds = Date.UTC(2020, 5, 1, 12) / 1000;
+  fs.utimesSync(dir('zone/file', 'x'), seconds, seconds);
+  const [seven, old, to] = [fresh('.zip'), fresh('.zip'), fresh()];
+  sh('TZ=Asia/Tokyo 7zz a -tzip "$1" "$2"', seven, dir('zone/file'));
+  python(
+    `import struct
+with zipfile.ZipFile(sys.argv[1], "w") as z:
+  info = zipfile.ZipInfo("file", (2020, 6, 1, 21, 0, 0)); info.extra = struct.pack("<HHii", 0x5855, 8, 0, ${seconds}); z.writestr(info, "x")`,
+    old
+  );
+  for (const file of [seven, old]) {
+    const zip = opened(file);
+    assert.strictEqual(zip.FirstEntry().GetDt().GetAsUnixTime(false), seconds);
+    zip.FirstEntry().FileDateTimeStr = '1 Jan 2001 01:01:02 GMT';
+    must(zip, 'WriteZip');
+    sh('unzip -qo "$1" -d "$2"', file, to);
+    assert.strictEqual(fs.statSync(path.join(to, 'file')).mtimeMs, Date.UTC(2001, 0, 1, 1, 1, 2));
+  }
+});
+
+test('names that were written with backslashes', () => {
+  const file = fresh('.zip');
+  python(
+    `with zipfile.ZipFile(sys.argv[1], "w") as z:
+  for name in sys.argv[2:]:
+    info = zipfile.ZipInfo(name); info.create_system = 0; z.writestr(info, ""); info.external_attr = 0`,
+    file,
+    ...['empty\\', 'd\\a', 'd\\ü']
+  );
+  const zip = opened(file);
+  const entries = [0, 1, 2].map((i) => zip.GetEntryByIndex(i));
+  assert.deepStrictEqual(entries.map((entry) => [entry.FileName, entry.IsDirectory]), [['empty/', true], ['d/a', false], ['d/ü', false]]);
+});
+
 test('names that were written on Unix, or changed by who does not know all their fields', () => {
   const file = fresh('.zip');
   sh('cd sub && zip -q "$1" *', file);
