@@ -72,7 +72,11 @@ void TarBlock::putText(std::span<char> field, std::string_view text) { text.copy
 
 constexpr std::string_view kGnuMagic = "ustar ", kGnuVersion = " \0"sv;
 
-bool TarBlock::isGnu() const { return whole(magic) == kGnuMagic && whole(version) == kGnuVersion; }
+// GNU tar keeps times in its place, and older programs whatever was in memory.
+bool TarBlock::hasPrefix() const {
+  const bool isGnu = whole(magic) == kGnuMagic && whole(version) == kGnuVersion;
+  return whole(magic).starts_with("ustar") && !isGnu;
+}
 
 void TarBlock::setMagic(bool gnu) {
   putText(magic, gnu ? kGnuMagic : "ustar");
@@ -215,10 +219,10 @@ bool TarHeader::parseHeader(const TarBlock& block, const TarCharset& charset, Lo
   uid = uint32_t(user);
   gid = uint32_t(group);
   atime.reset();
-  typeflag = block.typeflag[0];
+  typeflag = block.typeflag[0] == TarType::kSolarisPax ? TarType::kPax : block.typeflag[0];
   isSparse = typeflag == TarType::kSparse;
   name = charset.decode(whole(block.name));
-  prefix = block.isGnu() ? "" : charset.decode(whole(block.prefix));  // GNU tar keeps times there
+  prefix = block.hasPrefix() ? charset.decode(whole(block.prefix)) : "";
   path = prefix.empty() ? name : prefix + '/' + name;
   linkname = charset.decode(whole(block.linkname));
   uname = charset.decode(whole(block.uname));
@@ -247,8 +251,11 @@ void TarHeader::apply(const TarOverrides& overrides) {
 
 bool TarHeader::isDirectory() const {
   return typeflag == TarType::kDirectory || typeflag == TarType::kListedDirectory ||
-         (typeflag == TarType::kOldFile && size == 0 && path.ends_with('/'));
+         ((typeflag == TarType::kOldFile || typeflag == TarType::kFile) && size == 0 && path.ends_with('/'));
 }
+
+// Some programs give a directory its quota, and a symbolic link the length of its target.
+bool TarHeader::hasNoData() const { return typeflag >= TarType::kSymbolicLink && typeflag <= TarType::kPipe; }
 
 bool TarHeader::isRecord() const {
   return typeflag == TarType::kLongName || typeflag == TarType::kLongLink || typeflag == TarType::kPax ||

@@ -17,8 +17,8 @@ constexpr size_t kTarWindowSize = 256 << 10;  // how much of an archive is read 
 constexpr uint64_t tarPadding(uint64_t size) { return -size % kTarBlockSize; }
 
 namespace TarType {
-constexpr char kOldFile = '\0', kFile = '0', kHardLink = '1', kSymbolicLink = '2', kDirectory = '5';
-constexpr char kPax = 'x', kPaxGlobal = 'g';
+constexpr char kOldFile = '\0', kFile = '0', kHardLink = '1', kSymbolicLink = '2', kDirectory = '5', kPipe = '6';
+constexpr char kPax = 'x', kPaxGlobal = 'g', kSolarisPax = 'X';
 // Of GNU tar. The label names a whole archive, and a continued file is the rest of one from the volume before.
 constexpr char kLongName = 'L', kLongLink = 'K', kSparse = 'S', kListedDirectory = 'D', kLabel = 'V', kContinued = 'M';
 }  // namespace TarType
@@ -30,7 +30,7 @@ struct TarBlock {
 
   std::string_view bytes() const { return {reinterpret_cast<const char*>(this), sizeof *this}; }
   bool isZero() const { return bytes().find_first_not_of('\0') == std::string_view::npos; }  // the archive ends here
-  bool isGnu() const;
+  bool hasPrefix() const;
   void setMagic(bool gnu);
   bool checksumFits() const;
   void setChecksum();
@@ -79,6 +79,7 @@ struct TarHeader {
   void apply(const TarOverrides& overrides);
 
   bool isDirectory() const;
+  bool hasNoData() const;  // whatever size it has
   bool isHardLink() const { return typeflag == TarType::kHardLink && size == 0; }
   bool isRecord() const;  // no entry
 };

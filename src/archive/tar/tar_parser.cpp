@@ -128,6 +128,7 @@ bool TarParser::readHeader() {
   sawHeader(m_block, m_header, {});
   if (m_overrides) m_header.apply(*m_overrides);
   m_overrides.reset();
+  if (m_header.hasNoData()) m_header.size = 0;
   if (m_header.typeflag != TarType::kSparse || !m_block.bytes()[kHeaderContinuesAt]) return beginData();
   m_stage = Stage::SparseMap;
   return true;

@@ -46,7 +46,10 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [hostile, { NoAbsolutePaths: false }, { abs: '!', 'w/y': '!' }, 2],
     [hostile, { UntarDiscardPaths: true }, { x: '!', x_2: '!', x_3: '!', abs: '!', y: '!' }, 5],
     [[pax('13 path=../x\n'), entry('a', '!'), entry('L', '../x', { type: 'L' }), entry('a', '!')], {}, {}, 0],
-    [[entry('./', '', { type: '5' }), entry('old/', '', { type: '\0' }), entry('old/a', '1')], {}, { 'old/a': '1' }, 3],
+    [[entry('./', '', { type: '5' }), entry('old/', '', { type: '\0' }), entry('old/a/'), entry('old/a/b', '1')], {}, { 'old/a/b': '1' }, 4],
+    [[entry('d', '', { type: '5', size: '2000' }), entry('s', '', { type: '2', link: 'a', size: '1' }), entry('a', '1')], {}, { a: '1', s: '1' }, 3],
+    [[entry(`a${'\0'.repeat(344)}junk`, '1')], {}, { a: '1' }, 1],
+    [[entry('pax', '11 path=bc\n', { type: 'X' }), entry('a', '1')], {}, { bc: '1' }, 1], // of Solaris
     [[symlink('s', '..'), entry('s/x', '!')], {}, { 's/x': '!' }, 1],
     [[symlink('d/1', '../2'), link('d/0', 'd/1'), entry('2', 'b'), symlink('3', 'd/1')], {}, { 2: 'b', 'd/0': 'b', 'd/1': 'b', 3: 'b' }, 4],
     [[symlink('a', 'b'), symlink('b', 'a'), symlink('c', '/etc/passwd'), symlink('e', '../x.tgz'), entry('f', '1')], {}, { f: '1' }, 1],
