@@ -10055,7 +10055,7 @@ export class Zip extends ReportingObject {
   Comment: string;
   /** The password for reading encrypted entries. `EncryptPassword` is tried, too. */
   DecryptPassword: string;
-  /** Files are added without their folders. */
+  /** Files are added without their folders. Of several with one name, all but the first get a number. */
   DiscardPaths: boolean;
   /**
    * 4: entries are encrypted by AES when the archive is written; 0: new ones are not, while those of an opened

@@ -5,6 +5,14 @@
 
 namespace tolvane {
 
+std::string FlatNames::nameFor(std::string name, std::string_view wholePath) {
+  const size_t dot = std::min(name.rfind('.'), name.size());
+  std::string own = name;
+  for (int n = 2; m_paths.try_emplace(own, wholePath).first->second != wholePath; ++n)
+    own = name.substr(0, dot) + '_' + std::to_string(n) + name.substr(dot);
+  return own;
+}
+
 static bool isXmlCharacter(uint32_t c) {
   return c < ' ' ? isTextSpace(char(c)) : c < 0xD800 || (c >= 0xE000 && c != 0xFFFE && c != 0xFFFF);
 }

@@ -2,6 +2,7 @@
 // Any thread.
 #pragma once
 #include <algorithm>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -24,6 +25,15 @@ inline bool beginsWithDrive(std::string_view name) {
 inline bool climbs(std::string_view name) {
   return name.find("..") != name.npos && ('/' + withSlashes(std::string(name)) + '/').find("/../") != std::string::npos;
 }
+
+// Where files of several folders go into one, those of one name get numbers: a.txt, a_2.txt.
+class FlatNames {
+ public:
+  std::string nameFor(std::string name, std::string_view wholePath);
+
+ private:
+  std::map<std::string, std::string> m_paths;  // to which names were given
+};
 
 // An archive may hold any bytes. What XML has no place for becomes the replacement character.
 std::string asXmlText(std::string_view text);

@@ -116,12 +116,4 @@ bool TargetFolder::endFile(const std::string& place, TolvaneHandle& file, bool o
   return false;
 }
 
-std::string TargetFolder::ownPlaceOf(std::string place, std::string_view name) {
-  const size_t dot = std::min(place.rfind('.'), place.size());
-  std::string own = place;
-  for (int n = 2; m_names.try_emplace(own, name).first->second != name; ++n)
-    own = place.substr(0, dot) + '_' + std::to_string(n) + place.substr(dot);
-  return own;
-}
-
 }  // namespace tolvane

@@ -6,7 +6,6 @@
 //   if (TargetFolder::placeOf(name, place) && folder.makeParent(place, log) && folder.createFile(place, file, log))
 //     ok = folder.endFile(place, file, write(file), log);
 #pragma once
-#include <map>
 #include <string>
 #include <string_view>
 
@@ -26,8 +25,6 @@ class TargetFolder {
   static bool placeOf(std::string_view name, std::string& place);
   // The same for archives from Unix, where "\" is a letter like others unless the name begins with a drive.
   static bool unixPlaceOf(std::string_view name, std::string& place);
-  // Where all files go into one folder, those of one name get numbers: a.txt, a_2.txt. The name is the whole one.
-  std::string ownPlaceOf(std::string place, std::string_view name);
   std::string pathOf(std::string_view place) const;
   bool status(std::string_view place, FileStatus& out) const;
 
@@ -50,7 +47,6 @@ class TargetFolder {
   // The directory that was made last. Archives keep the files of one together, so they need no path to be looked up.
   std::string m_openPlace;
   TolvaneHandle m_open;
-  std::map<std::string, std::string> m_names;  // of the entries to which places were given
   // The file that is being written, and the one whose place it is to take.
   std::string m_replacement, m_replaced;
   bool m_keepsMode = false;

@@ -110,7 +110,7 @@ TarParser::Next TarExtractor::beginEntry(const TarHeader& entry) {
 std::string TarExtractor::flatPlaceOf(const std::string& name) {
   const std::string whole = placeInArchive(name);
   std::string place;
-  return TargetFolder::unixPlaceOf(lastPartOf(whole), place) ? m_folder.ownPlaceOf(std::move(place), whole)
+  return TargetFolder::unixPlaceOf(lastPartOf(whole), place) ? m_flatNames.nameFor(std::move(place), whole)
                                                              : std::string();
 }
 

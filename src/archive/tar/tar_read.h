@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "archive/entry_name.h"
 #include "archive/tar/tar_filter.h"
 #include "archive/tar/tar_parser.h"
 #include "archive/target_folder.h"
@@ -63,6 +64,7 @@ class TarExtractor : public TarParser {
   const UntarOptions& m_options;
   ProgressMonitor* const m_monitor;
   TargetFolder m_folder;
+  FlatNames m_flatNames;
   std::string m_place;  // of the current entry
   TolvaneHandle m_file;
   std::set<std::pair<uint64_t, uint64_t>> m_extracted;  // device and inode of the files, which hard links may name

@@ -51,7 +51,7 @@ class ClsZip : public ClsBase {
   /// The password for reading encrypted entries. `EncryptPassword` is tried, too.
   void get_DecryptPassword(XString& out);
   void put_DecryptPassword(const XString& password);
-  /// Files are added without their folders.
+  /// Files are added without their folders. Of several with one name, all but the first get a number.
   bool get_DiscardPaths();
   void put_DiscardPaths(bool on);
   /// The bits of the AES key: 128, as at first, 192 or 256.
@@ -249,7 +249,7 @@ class ClsZip : public ClsBase {
   bool appendAll(const char* method, const std::vector<std::string>& patterns, Walk walk);
   bool appendFileEx(const XString& pattern, Walk& walk, LogBase& log);
   bool appendTree(const AddPath& path, Walk& walk, LogBase& log);
-  bool appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogBase& log);
+  bool appendOneFileOrDir(const AddPath& path, Walk& walk, LogBase& log);
   bool mayWrite(LogBase& log);
   bool addFile(const std::string& name, const qxFileInfo& file, ProgressEvent* events);
   bool isExcluded(const std::string& relativePath, LogBase& log) const;

@@ -88,7 +88,7 @@ bool ZipExtractor::announceDone(const ZipEntryBase& entry) {
 bool ZipExtractor::placeOf(std::string_view name, std::string& place) {
   if (!m_selection.withoutPaths) return TargetFolder::placeOf(name, place);
   if (!TargetFolder::placeOf(finalPart(name), place)) return false;
-  place = m_folder.ownPlaceOf(std::move(place), name);
+  place = m_flatNames.nameFor(std::move(place), name);
   return true;
 }
 

@@ -1,6 +1,7 @@
 // Writes entries into a folder, and never outside it. An object serves one call, in its thread; all that it is given is
 // lent.
 #pragma once
+#include "archive/entry_name.h"
 #include "archive/target_folder.h"
 #include "archive/zip/zip_system.h"
 
@@ -36,6 +37,7 @@ class ZipExtractor {
   bool failFile(const ZipEntryBase& entry, const std::string& path);
 
   TargetFolder m_folder;
+  FlatNames m_flatNames;
   const ZipSelection m_selection;
   const ZipSettings& m_settings;
   ProgressMonitor* const m_monitor;

@@ -132,12 +132,14 @@ test('the search by name follows renaming and deleting, and finds the first of e
 
 test('paths on disk become names', () => {
   for (const name of ['docs/a.txt', 'docs/b.TMP', 'docs/.hidden', 'docs/Cache/c.txt', 'top']) dir(`tree/${name}`, name);
+  for (const name of ['twins/a/x.txt', 'twins/b/x.txt']) dir(name, name);
   const [root, docs] = [dir('tree'), dir('tree/docs')];
   const cases = [
     [{}, 'AppendFiles', ['docs/*.txt', false], ['docs/a.txt']],
     [{}, 'AppendFiles', ['../tree/./docs/*.txt', true], ['tree/docs/a.txt', 'tree/docs/Cache/c.txt']],
     [{ PathPrefix: 'pre' }, 'AppendFiles', ['docs/a.txt', false], ['pre/docs/a.txt']],
     [{ PathPrefix: 'pre/', DiscardPaths: true }, 'AppendFiles', ['docs/*.txt', true], ['pre/a.txt', 'pre/c.txt']],
+    [{ DiscardPaths: true }, 'AppendFiles', [dir('twins'), true], ['x.txt', 'x_2.txt']],
     [{}, 'AppendFiles', [docs, true], ['.hidden', 'a.txt', 'b.TMP', 'Cache/', 'Cache/c.txt']],
     [{}, 'AppendFilesEx', [`${docs}/*`, false, true, false, false, true], ['a.txt', 'b.TMP'].map((n) => `${docs.slice(1)}/${n}`)],
     [{}, 'AppendOneFileOrDir', [docs, false], ['docs/']],
