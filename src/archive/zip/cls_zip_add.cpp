@@ -26,6 +26,7 @@ constexpr const char* kNoName = "No filename was provided";
 
 ClsZipEntry* ClsZip::appendDataEntry(const XString& name, DataBuffer& bytes, LogBase& log) {
   if (name.isEmpty()) return noEntry(kNoName, log);
+  if (!mayHoldData(name.view(), bytes, log)) return nullptr;
   return m_system->mayChange(log) ? handleOn(m_system->addData(name.getUtf8(), bytes)) : nullptr;
 }
 

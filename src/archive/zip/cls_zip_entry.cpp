@@ -251,10 +251,12 @@ bool ClsZipEntry::CopyToHex(XString& out) {
 bool ClsZipEntry::replaceEntryData(DataBuffer& bytes, LogBase& log) {
   const ZipEntryPtr entry = findOrTell(log);
   if (entry) log.LogData("filePath", entry->getFileName().c_str());
-  return entry && m_system->mayChange(log) && m_system->replaceData(m_id, bytes);
+  return entry && mayHoldData(entry->getFileName(), bytes, log) && m_system->mayChange(log) &&
+         m_system->replaceData(m_id, bytes);
 }
 
 bool ClsZipEntry::append(const DataBuffer& bytes, ProgressEvent* events, LogBase& log) {
+  if (!mayHoldData(ask(&ZipEntryBase::getFileName), bytes, log)) return false;
   if (get_EntryType() != ZipEntryBase::kData) {
     DataBuffer whole;
     return inflate(whole, events, log) && whole.appendDb(bytes) && replaceEntryData(whole, log);

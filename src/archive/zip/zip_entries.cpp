@@ -2,11 +2,16 @@
 
 #include <algorithm>
 
-#include "core/log/log_base.h"
+#include "core/log/refuse.h"
 #include "io/file_list.h"
 #include "platform/system.h"
 
 namespace tolvane {
+
+bool mayHoldData(std::string_view name, const DataBuffer& bytes, LogBase& log) {
+  return bytes.isEmpty() || !(name.ends_with('/') || name.ends_with('\\')) ||
+         refuse("A name that ends in \"/\" is that of a folder, which holds no data.", log);
+}
 
 const ZipEntryMapped* ZipEntryBase::asMapped() const {
   return kind() == kMapped ? static_cast<const ZipEntryMapped*>(this) : nullptr;

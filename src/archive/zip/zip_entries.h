@@ -15,6 +15,9 @@ struct qxFileInfo;
 class ZipEntryMapped;
 class ZipEntryNew;
 
+// To other programs an entry whose name ends in "/" is a folder, whatever it holds.
+bool mayHoldData(std::string_view name, const DataBuffer& bytes, LogBase& log);
+
 constexpr int32_t kDefaultZipLevel = 6;  // of an entry: whatever the archive has
 
 class ZipEntryBase {

@@ -52,6 +52,7 @@ test('entries are made from every form of data, and found again', () => {
   assert.strictEqual(must(zip, 'AppendNewDir', 'void').EntryType, 4);
   fails(zip, 'AppendCompressed', ['cut', deflated.subarray(0, 3)], /ends too early/);
   fails(zip, 'AppendBase64', ['x', '*'], /Base64 data is invalid/);
+  fails(zip, 'AppendString', ['reports/', 'text'], /holds no data/);
 
   must(zip, 'WriteBd', bd); // behind what it holds
   const again = make();
