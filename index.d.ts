@@ -10059,7 +10059,8 @@ export class Zip extends ReportingObject {
   DiscardPaths: boolean;
   /**
    * 4: entries are encrypted by AES when the archive is written; 0: new ones are not, while those of an opened
-   * archive stay as they are. Set `EncryptPassword`, too. Opening an archive sets it to what that has.
+   * archive stay as they are. Set `EncryptPassword`, too. Opening an archive that holds data sets it to what that
+   * has.
    */
   Encryption: number;
   /** The bits of the AES key: 128, as at first, 192 or 256. */

@@ -89,7 +89,7 @@ class ClsZip : public ClsBase {
   void put_Zipx(bool on);
   // Once it is set, it also holds for the entries of an opened archive, but for those that are encrypted no worse.
   /// 4: entries are encrypted by AES when the archive is written; 0: new ones are not, while those of an opened archive
-  /// stay as they are. Set `EncryptPassword`, too. Opening an archive sets it to what that has.
+  /// stay as they are. Set `EncryptPassword`, too. Opening an archive that holds data sets it to what that has.
   int32_t get_Encryption();
   void put_Encryption(int32_t number);
   /// Encrypts entries in the old way, which all programs read and anybody can break. Better set `Encryption`.

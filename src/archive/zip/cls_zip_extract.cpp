@@ -88,6 +88,7 @@ bool ClsZip::VerifyPassword() {
     ZipEntryReader reader(*entry, *settings, nullptr, frame.log);
     _qxOutput nowhere;  // one wrong password in 256 passes the traditional check, but gives no right data
     const bool valid = header.aes() ? reader.open() : reader.inflateToOutput(nowhere);
+    if (valid && header.size == 0 && !header.aes()) continue;  // there was no data to tell
     frame.log.LogInfo(valid ? "Password is valid" : "Password is NOT valid.");
     return valid;
   }

@@ -80,11 +80,11 @@ void ZipSystem::changeSettings(const std::function<void(ZipSettings&)>& change) 
 
 // ---- archives ----
 
-// The first file speaks for all.
-static zip::Protection detectEncryption(const ZipArchive& archive, LogBase& log) {
+// The first file speaks for all, but for empty ones, which some programs never encrypt. Nothing, when none does.
+static std::optional<zip::Protection> detectEncryption(const ZipArchive& archive, LogBase& log) {
   for (uint32_t i = 0; i < archive.count(); ++i) {
     const zip::Header header = archive.header(i);
-    if (header.isDirectory()) continue;
+    if (header.isDirectory() || (header.size == 0 && !header.isEncrypted())) continue;
     const zip::Protection protection = header.protection();
     log.LogInfo(protection.encryption == kZipAes ? "This zip is AES encrypted."
                 : protection.encryption == kZipTraditional
@@ -92,7 +92,7 @@ static zip::Protection detectEncryption(const ZipArchive& archive, LogBase& log)
                     : "The 1st non-directory entry in this zip is not encrypted.");
     return protection;
   }
-  return {};
+  return std::nullopt;
 }
 
 std::shared_ptr<ZipArchive> ZipSystem::readArchive(const char* path, LogBase& log) {
@@ -135,15 +135,16 @@ bool ZipSystem::adopt(const std::shared_ptr<ZipArchive>& archive, LogBase& log) 
     const std::lock_guard lock(m_lock);
     m_opened = archive;
   }
-  const zip::Protection protection = detectEncryption(*archive, log);
+  const auto protection = detectEncryption(*archive, log);
   changeSettings([&](ZipSettings& settings) {
-    settings.encryption = protection.encryption;
-    settings.keyBitsOfArchive = protection.keyBits;
-    settings.encryptionIsChosen = false;
     settings.comment = archive->end().comment;
+    if (!protection) return;  // what the application has chosen holds, as for a new archive
+    settings.encryption = protection->encryption;
+    settings.keyBitsOfArchive = protection->keyBits;
+    settings.encryptionIsChosen = false;
   });
-  if (protection.encryption != kZipPlain) {
-    log.LogDataLong("encryption", protection.encryption);
+  if (protection && protection->encryption != kZipPlain) {
+    log.LogDataLong("encryption", protection->encryption);
     log.LogDataLong("keyLength", settings()->keyBits);
   }
   return true;

@@ -245,7 +245,7 @@ test('entries that lie about their size, their CRC or their place fail, and leav
 
 test('passwords: right, wrong, missing, and data that was tampered with', () => {
   for (const settings of [{ PasswordProtect: true }, { Encryption: 4 }]) {
-    const bytes = bytesOf({ 'a.zip': 'secret text' }, { ...settings, EncryptPassword: 'pä' });
+    const bytes = bytesOf({ empty: '', 'a.zip': 'secret text' }, { ...settings, EncryptPassword: 'pä' });
     assert.ok(!bytes.includes('secret'));
     const zip = opened(bytes, { DecryptPassword: 'pä' });
     assert.deepStrictEqual([zip.Encryption, zip.PasswordProtect], [settings.Encryption ?? 0, !settings.Encryption]);
@@ -263,7 +263,7 @@ test('passwords: right, wrong, missing, and data that was tampered with', () => 
     assert.strictEqual(fs.readFileSync(there, 'utf8'), 'mine');
 
     bytes[bytes.indexOf('PK\x01\x02') - 11] ^= 1;
-    fails(opened(bytes, { DecryptPassword: 'pä' }).FirstEntry(), 'Inflate', [], /mismatch|CRC/);
+    fails(opened(bytes, { DecryptPassword: 'pä' }).GetEntryByName('a.zip'), 'Inflate', [], /mismatch|CRC/);
     fails(holding({ a: 'a' }, settings), 'WriteToMemory', [], /without a password/);
   }
   fails(holding({ a: 'a' }, { Encryption: 2, EncryptPassword: 'p' }), 'WriteToMemory', [], /cannot be written/);
@@ -492,7 +492,8 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
     must(zip, 'OpenZip', dir('today.zip'));
   }
 
-  for (const [method, ...args] of [['CloseZip'], ['OpenZip', dir('missing.zip')], ['OpenFromMemory', Buffer.from('no zip')]]) {
+  const withoutData = bytesOf({ empty: '' });
+  for (const [method, ...args] of [['CloseZip'], ['OpenZip', dir('missing.zip')], ['OpenFromMemory', Buffer.from('no zip')], ['OpenFromMemory', withoutData]]) {
     must(zip, 'OpenZip', backup);
     zip[method](...args);
     must(zip, 'AppendData', 'a', Buffer.from('secret'));
