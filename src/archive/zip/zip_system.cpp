@@ -305,7 +305,7 @@ bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   entry->id = id;
   entry->comment = old.getComment();
   entry->time = old.time;
-  entry->textFlag = old.textFlag;
+  entry->textFlag = old.isText() ? true : old.textFlag;
   entry->level = old.level;
   entry->formerProtection = old.getProtection();
   // A link holds a path, which other content is not.
