@@ -10183,11 +10183,11 @@ export class Zip extends ReportingObject {
   IsPasswordProtected(path: string): boolean;
   /** Begins an empty archive, for a path that `WriteZip` will write to. */
   NewZip(path: string): boolean;
-  /** Opens an archive in a `BinData`. */
+  /** Opens an archive in a `BinData`. `FileName` stays as it is. */
   OpenBd(bytes: BinData): boolean;
-  /** Opens an archive in memory. */
+  /** Opens an archive in memory. `FileName` stays as it is. */
   OpenFromByteData(bytes: Buffer | ArrayBufferView): boolean;
-  /** Opens an archive in memory. */
+  /** Opens an archive in memory. `FileName` stays as it is. */
   OpenFromMemory(bytes: Buffer | ArrayBufferView): boolean;
   /** Opens an archive. */
   OpenZip(path: string): boolean;
@@ -10240,7 +10240,8 @@ export class Zip extends ReportingObject {
   WriteToMemoryAsync(): Task;
   /**
    * Writes the archive to `FileName` and goes on with it. A program in front of an opened archive stays. A file
-   * that `OpenZip` could not read is not replaced: begin with `NewZip` if it shall be.
+   * that `OpenZip` could not read, or that others have changed since, is not replaced: begin with `NewZip` if it
+   * shall be.
    */
   WriteZip(): boolean;
   /** `WriteZip` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */

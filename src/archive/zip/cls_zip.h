@@ -123,16 +123,16 @@ class ClsZip : public ClsBase {
   bool NewZip(const XString& path);
   /// Opens an archive.
   bool OpenZip(const XString& path, ProgressEvent* events);
-  /// Opens an archive in a `BinData`.
+  /// Opens an archive in a `BinData`. `FileName` stays as it is.
   bool OpenBd(ClsBinData* bytes);
-  /// Opens an archive in memory.
+  /// Opens an archive in memory. `FileName` stays as it is.
   bool OpenFromByteData(const DataBuffer& bytes);
-  /// Opens an archive in memory.
+  /// Opens an archive in memory. `FileName` stays as it is.
   bool OpenFromMemory(const DataBuffer& bytes);
   /// Closes the archive.
   void CloseZip();
   /// Writes the archive to `FileName` and goes on with it. A program in front of an opened archive stays. A file that
-  /// `OpenZip` could not read is not replaced: begin with `NewZip` if it shall be.
+  /// `OpenZip` could not read, or that others have changed since, is not replaced: begin with `NewZip` if it shall be.
   bool WriteZip(ProgressEvent* events);
   /// Writes the archive to `FileName` and closes it.
   bool WriteZipAndClose(ProgressEvent* events);

@@ -222,7 +222,21 @@ std::shared_ptr<const ZipArchive> ZipSystem::openedArchive() const {
   return m_opened;
 }
 
+// Not by the time of the file alone: others may have copied it back, or only touched it.
+static bool haveOthersChanged(const ZipArchive& opened, const char* path) {
+  FileStatus now;
+  if (!FileSys::isSameFile(opened.data().filePath().c_str(), path) || !FileSys::status(path, now) ||
+      (opened.data().isFile(now) && !opened.data().hasFileChanged()))
+    return false;
+  LogNull quiet;
+  const auto archive = ZipArchive::openFile(path, quiet);
+  return archive && (archive->directory() != opened.directory() || archive->end().comment != opened.end().comment);
+}
+
 bool ZipSystem::mayReplace(const char* path, LogBase& log) const {
+  const auto opened = openedArchive();
+  if (opened && haveOthersChanged(*opened, path))
+    return refuse("Another program has changed the archive since it was opened. Open it again.", "path", path, log);
   const std::lock_guard lock(m_lock);
   if (std::ranges::none_of(m_unreadable, [&](auto& other) { return FileSys::isSameFile(other.c_str(), path); }))
     return true;

@@ -65,7 +65,8 @@ class ZipSystem {
   bool isClosed() const;                                 // and neither opened nor begun anew since
   void startNewZip(std::string_view path);
   std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
-  // False for a file that could not be read when it was to be opened: its entries are not among these.
+  // False for a file with entries that are not among these: it could not be read when it was to be opened, or others
+  // have changed it since.
   bool mayReplace(const char* path, LogBase& log) const;
 
   // Stands for a write after which the entries are replaced by those of the file. Until then they do not change: what

@@ -107,7 +107,7 @@ bool writeZipToFile(ZipSystem& system, const ZipListener& listener, LogBase& log
   ZipWriter writer(system, file, 0, listener, log);
   writer.leaveOut([&](const FileStatus& other) { return file.isItself(other); });
   if (!writeAnnounced(writer, listener.events) || !file.truncateAt(writer.endOffset(), log) ||
-      !(exists ? moveFromTempZipToTarget(file, log) : file.commit(log)))
+      !(exists ? system.mayReplace(path.getUtf8(), log) && moveFromTempZipToTarget(file, log) : file.commit(log)))
     return false;
   if (!settings->encryptPassword->isEmpty())  // it opens what was written
     system.changeSettings([&](ZipSettings& now) { now.decryptPassword = settings->encryptPassword; });

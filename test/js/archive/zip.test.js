@@ -363,6 +363,13 @@ test('an archive that others have written over meanwhile is not replaced by a mi
     else must(zip, 'WriteZip');
     assert.strictEqual(fs.readFileSync(dir('shared.zip')).equals(content), !!message);
   }
+  for (const add of [(file) => holding({ theirs: '' }).QuickAppend(file), (file) => holding({ theirs: '' }, { FileName: file }).WriteZip()]) {
+    const zip = opened(dir('shared.zip', ours));
+    assert.ok(add(dir('shared.zip')));
+    must(zip, 'AppendString', 'c', 'new');
+    fails(zip, 'WriteZip', [], /Another program has changed/);
+    assert.ok(names(opened(dir('shared.zip'))).includes('theirs'));
+  }
 });
 
 test('a task reads an entry while its archive is closed', async () => {
