@@ -166,7 +166,6 @@ void ClsZip::RemoveNoCompressExtension(const XString& extension) {
 bool ClsZip::NewZip(const XString& path) {
   MethodFrame frame(*this, "NewZip");
   m_system->startNewZip(path.view());
-  m_foundNothing = false;
   return frame.done(true);
 }
 
@@ -209,11 +208,8 @@ ZipListener ClsZip::listener(ProgressEvent* events) const { return {events, m_he
 
 // What is there would be replaced by nothing: after a close, or when the disk of a backup is not there.
 bool ClsZip::mayWrite(LogBase& log) {
-  if (m_system->getEntryCount() > 0) return true;
-  if (m_system->isClosed())
-    return refuse("The archive is closed, and an empty one is not written. NewZip begins a new one.", log);
-  return !m_foundNothing ||
-         refuse("None of the files that were to be added was found. An empty archive is not written.", log);
+  const char* const reason = m_system->getEntryCount() > 0 ? nullptr : m_system->whyNotEmpty();
+  return !reason || refuse(reason, log);
 }
 
 bool ClsZip::WriteZip(ProgressEvent* events) {

@@ -258,7 +258,6 @@ class ClsZip : public ClsBase {
 
   const std::shared_ptr<ZipSystem> m_system;  // lives on with the handles on its entries
   std::vector<std::string> m_exclusions;
-  bool m_foundNothing = false;  // of what was to be added to this archive
   ExtPtrArraySb m_excludedDirs;
 };
 

@@ -353,7 +353,8 @@ bool ClsZip::appendAll(const char* method, const std::vector<std::string>& patte
     walk.events->ProgressInfo("addFilesEnd", "addFilesEnd");
   }
   frame.log.LogDataUint32("totalNumFilesAdded", walk.numAdded);
-  m_foundNothing |= walk.numAdded == 0;
+  if (walk.numAdded == 0)
+    m_system->refuseEmpty("None of the files that were to be added was found. An empty archive is not written.");
   return frame.done(ok);
 }
 

@@ -182,13 +182,17 @@ bool ZipSystem::addArchive(const char* path, LogBase& log) {
 
 void ZipSystem::close() {
   clear();
-  const std::lock_guard lock(m_lock);
-  m_isClosed = true;
+  refuseEmpty("The archive is closed, and an empty one is not written. NewZip begins a new one.");
 }
 
-bool ZipSystem::isClosed() const {
+const char* ZipSystem::whyNotEmpty() const {
   const std::lock_guard lock(m_lock);
-  return m_isClosed;
+  return m_whyNotEmpty;
+}
+
+void ZipSystem::refuseEmpty(const char* why) {
+  const std::lock_guard lock(m_lock);
+  m_whyNotEmpty = why;
 }
 
 void ZipSystem::clear() {
@@ -198,7 +202,7 @@ void ZipSystem::clear() {
 
 void ZipSystem::dropEntries() {
   const std::lock_guard lock(m_lock);
-  m_isClosed = false;
+  m_whyNotEmpty = nullptr;
   m_entries.clear();
   m_archives.clear();
   m_opened = nullptr;

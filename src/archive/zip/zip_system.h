@@ -62,7 +62,9 @@ class ZipSystem {
   bool reopen(const char* path, LogBase& log);           // what was written, in place of all entries
   void clear();                                          // the settings for encryption are the application's again
   void close();                                          // clears, too
-  bool isClosed() const;                                 // and neither opened nor begun anew since
+  // Why no archive without entries is written now; null: it may be.
+  const char* whyNotEmpty() const;
+  void refuseEmpty(const char* why);  // until an archive is opened or begun
   void startNewZip(std::string_view path);
   std::shared_ptr<const ZipArchive> openedArchive() const;  // not those that were added; null: a new one
   // False for a file with entries that are not among these: it could not be read when it was to be opened, or others
@@ -126,7 +128,7 @@ class ZipSystem {
   std::vector<std::shared_ptr<ZipArchive>> m_archives;
   std::shared_ptr<const ZipArchive> m_opened;
   std::set<std::string> m_unreadable;  // the files that could not be opened
-  bool m_isClosed = false;
+  const char* m_whyNotEmpty = nullptr;
   int m_frozen = 0;
   mutable std::optional<size_t> m_fileCount;  // once somebody has asked
   std::atomic<int64_t> m_heapBytes{0};

@@ -76,7 +76,7 @@ class ZipWriter {
   LogBase& m_log;
   ZipOutput m_out;
   FileTest m_isItself;
-  bool m_foundItself = false;
+  bool m_foundItself = false, m_missedFile = false, m_wroteFile = false;
   std::string m_directory;
   uint64_t m_count = 0;
   uint16_t m_highestVersion = zip::kVersionZip64;

@@ -197,9 +197,9 @@ ZipWriter::Outcome ZipWriter::passOver(const ZipEntryNew& entry, const ZipConten
   if (m_io.m_monitor)
     m_io.m_monitor->progressInfo(content.accessDenied ? "fileAccessDenied" : "fileNotFound",
                                  entry.getFileName().c_str());
-  if (!content.accessDenied) return Outcome::LeftOut;
-  if (!m_settings->ignoreAccessDenied) return Outcome::Failed;
-  m_log.LogInfo("File skipped because access denied");
+  if (content.accessDenied && !m_settings->ignoreAccessDenied) return Outcome::Failed;
+  if (content.accessDenied) m_log.LogInfo("File skipped because access denied");
+  m_missedFile = true;
   return Outcome::LeftOut;
 }
 

@@ -485,6 +485,12 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
   fails(zip, 'WriteZip', [], /empty archive is not written/);
   must(zip, 'AppendFiles', backup, false);
   fails(zip, 'WriteZip', [], /Nothing but the file/);
+  must(zip, 'NewZip', backup);
+  fs.mkdirSync(dir('unmounted/folder'));
+  const gone = dir('unmounted/folder/gone', 'x');
+  must(zip, 'AppendFiles', dir('unmounted/*'), true);
+  fs.rmSync(gone);
+  fails(zip, 'WriteZip', [], /can be read/);
   assert.strictEqual(textOf(opened(backup), 'a'), 'yesterday');
   must(zip, 'OpenZip', backup);
   assert.strictEqual(zip.Encryption, 0);
