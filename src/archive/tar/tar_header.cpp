@@ -8,6 +8,7 @@
 #include "core/bytes/data_buffer.h"
 #include "core/log/refuse.h"
 #include "core/string/string_buffer.h"
+#include "text/char_boundary.h"
 #include "text/charset.h"
 #include "text/content_coding.h"
 #include "text/encoding_convert.h"
@@ -68,7 +69,11 @@ void TarBlock::putNumber(std::span<char> field, int64_t value) {
 
 // ---- TarBlock ----
 
-void TarBlock::putText(std::span<char> field, std::string_view text) { text.copy(field.data(), field.size()); }
+void TarBlock::putText(std::span<char> field, std::string_view text) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+  const bool fits = text.size() <= field.size();
+  text.copy(field.data(), fits ? text.size() : sizeOfWholeCharacters(CodePage::utf8, bytes, field.size()));
+}
 
 constexpr std::string_view kGnuMagic = "ustar ", kGnuVersion = " \0"sv;
 

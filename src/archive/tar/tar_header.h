@@ -38,7 +38,7 @@ struct TarBlock {
   std::string toText() const;  // a line for each field, with every byte visible
   void logHeader(LogBase& log) const;
 
-  static void putText(std::span<char> field, std::string_view text);  // as much as fits
+  static void putText(std::span<char> field, std::string_view text);  // the characters that fit
   static void putNumber(std::span<char> field, int64_t value);        // octal where it fits, else base-256
 };
 static_assert(sizeof(TarBlock) == kTarBlockSize);
