@@ -21,6 +21,7 @@ constexpr size_t kMaxListingSize = 512 << 20;
 constexpr uint64_t kMaxCopiesPerByte = 1000, kUncountedCopySize = 4096;
 
 constexpr uint64_t kMaxLogged = 100;  // entries of one kind that the log names
+constexpr int kMostLinksInARow = 40;
 
 // Null for an entry whose data is the content of a file.
 static const char* whyNotWhole(const TarHeader& entry) {
@@ -120,15 +121,13 @@ TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::s
   if (m_log.m_verboseLogging) m_log.LogData(wording("createDir", "creatingDir"), m_folder.pathOf(m_place).c_str());
   FileStatus made;
   const bool isNew = !m_folder.status(m_place, made);
-  if (m_folder.makeDirectory(m_place, m_log)) {
+  if (m_folder.makeDirectory(m_place, entryLog())) {
     // What the umask has left of all rights. The owner keeps his, or nothing could be put into it.
     if (isNew && m_folder.status(m_place, made))
       setFileMode(m_folder.pathOf(m_place).c_str(), made.mode & (entry.mode | 0700));
     return Next::Read;
   }
-  m_log.LogError(wording("Unable to create directory", "Failed to ensure untar directory."));
-  m_log.LogData("dirPath", m_folder.pathOf(m_place).c_str());
-  return Next::Fail;
+  return giveUpEntry(wording("Unable to create directory", "Failed to ensure untar directory."), path);
 }
 
 TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string& path) {
@@ -140,7 +139,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   if (entry.isHardLink()) return copyLinkedFile(entry, path);
   if (entry.typeflag == TarType::kSymbolicLink) return keepLink(entry);
   m_bytesExtracted += entry.size;
-  return createFile(modeOf(entry.mode)) ? Next::Read : Next::Fail;
+  return createFile(modeOf(entry.mode), path);
 }
 
 bool TarExtractor::wouldReplaceArchive() const {
@@ -156,17 +155,18 @@ TarParser::Next TarExtractor::giveUpEntry(const char* why, const std::string& pa
   return Next::Skip;
 }
 
-bool TarExtractor::createFile(uint32_t mode) {
-  if (!m_folder.makeParent(m_place, m_log)) {
-    m_log.LogError(
-        wording("Failed to ensure directory exists.", "Failed to ensure ability to create output file for untar."));
-    m_log.LogData("filePath", m_folder.pathOf(m_place).c_str());
-    return false;
-  }
-  if (!m_folder.createFile(m_place, m_file, m_log, mode))
-    return refuse(wording("Failed to create OutputFile", "Failed to create output file for untar."), m_log);
+// Why an entry cannot be made stands in the log as long as that names such entries.
+LogBase& TarExtractor::entryLog() { return m_numGivenUp < kMaxLogged ? m_log : m_quiet; }
+
+TarParser::Next TarExtractor::createFile(uint32_t mode, const std::string& path) {
+  if (!m_folder.makeParent(m_place, entryLog()))
+    return giveUpEntry(
+        wording("Failed to ensure directory exists.", "Failed to ensure ability to create output file for untar."),
+        path);
+  if (!m_folder.createFile(m_place, m_file, entryLog(), mode))
+    return giveUpEntry(wording("Failed to create OutputFile", "Failed to create output file for untar."), path);
   if (FileStatus made; fileStatus(m_file.descriptor(), made)) m_extracted.emplace(made.device, made.inode);
-  return true;
+  return Next::Read;
 }
 
 // It is the open file that counts, not its name: somebody may have put a link to a secret in its place meanwhile.
@@ -197,7 +197,6 @@ TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
 }
 
 bool TarExtractor::makeLinks() {
-  constexpr int kMostLinksInARow = 40;
   uint64_t numLeftOut = 0;
   if (m_options.discardPaths)
     for (auto& [place, link] : m_links) link.target = flatPlaceOf(link.target);
@@ -253,7 +252,8 @@ TarParser::Next TarExtractor::copyExtracted(TolvaneHandle& source, const FileSta
       return giveUpEntry("The copies for hard links are out of all proportion to the archive.", path);
     m_bytesCopied += original.size;
   }
-  return createFile(modeOf(original.mode)) && copyFrom(source) ? Next::Read : Next::Fail;
+  const Next created = createFile(modeOf(original.mode), path);
+  return created == Next::Read && !copyFrom(source) ? Next::Fail : created;
 }
 
 bool TarExtractor::copyFrom(TolvaneHandle& source) {
@@ -336,7 +336,7 @@ bool untarFirstMatching(const DataBuffer& archive, const std::string& pattern, c
     return (pattern.empty() || options.filter.matches(path, pattern)) && !options.filter.isExcluded(path);
   });
   const auto isLink = [&] { return found->isHardLink() || found->typeflag == TarType::kSymbolicLink; };
-  if (found && isLink()) {
+  for (int links = 0; found && isLink() && links < kMostLinksInARow; ++links) {
     std::string linked, place;
     if (found->isHardLink())
       TargetFolder::unixPlaceOf(found->linkname, linked);

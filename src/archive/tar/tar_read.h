@@ -11,6 +11,7 @@
 #include "archive/tar/tar_filter.h"
 #include "archive/tar/tar_parser.h"
 #include "archive/target_folder.h"
+#include "core/log/log_base.h"
 
 namespace tolvane {
 
@@ -52,7 +53,8 @@ class TarExtractor : public TarParser {
   static uint32_t modeOf(uint32_t mode) { return (mode & 0777) | 0600; }
   Next copyExtracted(TolvaneHandle& source, const FileStatus& original, const std::string& path);
   Next giveUpEntry(const char* why, const std::string& path);
-  bool createFile(uint32_t mode);
+  Next createFile(uint32_t mode, const std::string& path);
+  LogBase& entryLog();
   bool endFile();
   bool openExtracted(const std::string& name, TolvaneHandle& out, FileStatus& status) const;
   bool copyFrom(TolvaneHandle& source);
@@ -77,6 +79,7 @@ class TarExtractor : public TarParser {
   uint64_t m_bytesExtracted = 0, m_bytesCopied = 0;  // out of the archive, and for its hard links
   int32_t m_count = 0;
   uint64_t m_numGivenUp = 0;
+  LogNull m_quiet;
   uint64_t m_numOutside = 0;
   bool m_sawPax = false;
 };

@@ -62,6 +62,7 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [[pax('12 path=a\nb\n99 size=3\n'), entry('x', 'abc', { size: '0' })], {}, { 'a\nb': 'abc' }, 1],
     [[entry(Buffer.from('955c2f61', 'hex'), '1'), pax('11 path=é\n'), entry('e', '2')], { Charset: 'shift_jis' }, { '表/a': '1', é: '2' }, 2],
     [[pax('11 size=-1\n'), entry('a')], {}, {}, /Failed to parse PAX/],
+    [[entry('a', '1'), entry('a/b', '2'), entry('a/', '', { type: '5' }), entry('c', '3')], {}, { a: '1', c: '3' }, /numEntriesNotExtracted: 2/],
     [[pax('x'.repeat(100001)), entry('a')], {}, {}, /Invalid size in PAX/],
     [[entry('a', '', { size: huge })], {}, {}, /likely garbage/],
     [[entry('a', '1'), damaged], {}, { a: '1' }, /checksum/],
@@ -152,19 +153,19 @@ test('hard links neither fill the disk nor copy what was put in the place of the
 test('counting, searching and listing', () => {
   const dir = scratch();
   const long = `${'d/'.repeat(60)}<a&b>.txt`;
-  const bytes = archive(entry('d', '', { type: '5' }), entry('L', `${long}\0`, { type: 'L' }), entry('short', '1'), entry('z', '2'), entry('y', '', { type: '1', link: 'z' }));
+  const bytes = archive(entry('d', '', { type: '5' }), entry('L', `${long}\0`, { type: 'L' }), entry('short', '1'), entry('z', '2'), entry('y', '', { type: '1', link: 'z' }), entry('x', '', { type: '2', link: 'y' }));
   const tar = newTar({ UntarFromDir: dir('out'), UntarMaxCount: 2, CaptureXmlListing: true });
   const names = (xml) => [...xml.matchAll(/<filename>(.*)</g)].map((match) => match[1]);
   const escaped = long.replace('<a&b>', '&lt;a&amp;b&gt;');
   assert.strictEqual(tar.UntarFromMemory(bytes), 2);
   assert.deepStrictEqual(names(tar.XmlListing), ['d', escaped]);
   must(tar, 'UntarGz', dir('x.tgz', zlib.gzipSync(bytes)));
-  assert.deepStrictEqual(names(tar.XmlListing), ['d', 'L', escaped, 'z', 'y']);
+  assert.deepStrictEqual(names(tar.XmlListing), ['d', 'L', escaped, 'z', 'y', 'x']);
   const xml = must(tar, 'ListXml', dir('x.tar', bytes));
-  assert.deepStrictEqual(names(xml), ['d', 'L', 'short', 'z', 'y']);
+  assert.deepStrictEqual(names(xml), ['d', 'L', 'short', 'z', 'y', 'x']);
   assert.ok(xml.includes(`\t\t<longFilename>${escaped}</longFilename>\r\n\t</entry>\r\n`) && xml.endsWith('</tar>\r\n'));
 
-  for (const [pattern, content] of [['', '1'], ['*.TXT', '1'], ['z', '2'], ['y', '2']])
+  for (const [pattern, content] of [['', '1'], ['*.TXT', '1'], ['z', '2'], ['y', '2'], ['x', '2']])
     assert.strictEqual(`${must(tar, 'UntarFirstMatchingToMemory', bytes, pattern)}`, content);
   tar.MustNotMatch = 'z';
   tar.UntarFirstMatchingToMemory(bytes, 'z');
@@ -173,6 +174,11 @@ test('counting, searching and listing', () => {
 
 test('writing: names, order, events and failures', () => {
   const dir = scratch();
+  const foreign = newTar({ UserName: 'ü'.repeat(20) });
+  must(foreign, 'AddFile', __filename);
+  must(foreign, 'WriteTar', dir('foreign.tar'));
+  assert.strictEqual(fs.readFileSync(dir('foreign.tar')).toString('utf8', 265, 297).replace(/\0*$/, ''), 'ü'.repeat(15));
+
   const empty = newTar({ WriteFormat: ' POSIX\n' });
   assert.strictEqual(empty.WriteFormat, 'pax');
   must(empty, 'WriteTarGz', dir('empty.tgz'));
