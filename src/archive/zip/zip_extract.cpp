@@ -117,7 +117,18 @@ bool ZipExtractor::extractDirectory(const ZipEntryBase& entry, const std::string
   return true;
 }
 
+bool ZipExtractor::wouldReplaceArchive(const ZipEntryBase& entry, const std::string& place) const {
+  const MemoryData* archive = entry.asMapped() ? &entry.asMapped()->archive().data() : nullptr;
+  FileStatus there;
+  return archive && finalPart(place) == finalPart(archive->filePath()) && m_folder.status(place, there) &&
+         archive->isFile(there);
+}
+
 bool ZipExtractor::extractFile(const ZipEntryBase& entry, const std::string& place, bool clearReadOnly) {
+  if (wouldReplaceArchive(entry, place)) {
+    m_log.LogError("The entry would replace the archive.");
+    return failFile(entry, m_folder.pathOf(place));
+  }
   const auto unzipFailed = [&] {
     m_log.LogError("Unzip failed");
     m_log.LogData("path", m_folder.pathOf(place).c_str());

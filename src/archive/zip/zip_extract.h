@@ -31,6 +31,7 @@ class ZipExtractor {
   bool announceDone(const ZipEntryBase& entry);
   bool placeOf(std::string_view name, std::string& place);
   bool extractDirectory(const ZipEntryBase& entry, const std::string& name);
+  bool wouldReplaceArchive(const ZipEntryBase& entry, const std::string& place) const;
   bool extractFile(const ZipEntryBase& entry, const std::string& place, bool clearReadOnly);
   bool mayDoWithout(const ZipEntryBase& entry, const std::string& place);
   bool failDirectory(std::string_view place);

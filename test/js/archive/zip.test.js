@@ -189,6 +189,9 @@ test('extraction chooses by pattern, age and what is there', () => {
   assert.strictEqual(fs.readFileSync(kept, 'utf8'), 'a');
   zip.PercentDone = () => true;
   fails(zip, 'Unzip', [dir('aborted')], /Unzip aborted by application/);
+  const own = dir('own/own.zip', bytesOf({ 'own.zip': 'x', b: 'b' }));
+  fails(opened(own), 'Unzip', [dir('own')], /would replace the archive/);
+  assert.deepStrictEqual([opened(own).NumEntries, fs.readFileSync(dir('own/b'), 'utf8')], [2, 'b']);
 });
 
 test('no name leads out of the folder', () => {
