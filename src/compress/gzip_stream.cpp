@@ -34,7 +34,7 @@ constexpr uint8_t kCompressSignature = 0x9D;  // in the place of gzip's second b
 void GzipDecoder::begin(Options options) {
   m_options = options;
   m_header.reset();
-  m_inDoubt = false;
+  m_inDoubt = m_missedMember = false;
   enter(options.search ? Stage::Search : Stage::Header);
 }
 
@@ -44,10 +44,18 @@ void GzipDecoder::enter(Stage stage) {
   if (stage == Stage::Header) m_parser = {};
 }
 
+// A signature of which one byte is damaged, and behind it the method and flags of a member.
+static bool isDamagedHeader(const uint8_t* start) {
+  constexpr uint8_t kDeflate = 8, kUnusedFlags = 0xE0;
+  return (start[0] == kGzipSignature[0]) != (start[1] == kGzipSignature[1]) && start[2] == kDeflate &&
+         !(start[3] & kUnusedFlags);
+}
+
 size_t GzipDecoder::search(Bytes bytes, LogBase& log) {
   for (size_t used = 0; used < bytes.size();) {
     const uint8_t byte = bytes[used++], previous = std::exchange(m_previous, byte);
-    m_stageBytes++;
+    if (m_stageBytes < sizeof m_start) m_start[m_stageBytes] = byte;
+    m_missedMember |= ++m_stageBytes == sizeof m_start && isDamagedHeader(m_start);
     if (previous == kGzipSignature[0] && byte == kGzipSignature[1]) {
       m_inDoubt = m_header && (m_inDoubt || m_stageBytes > sizeof kGzipSignature);
       enter(Stage::Header);
@@ -134,6 +142,7 @@ bool GzipDecoder::end(LogBase& log) {
         log.LogError("Failed to get 1st gzip signature bytes");
         return refuse("This is no gzip data.", log);
       }
+      if (m_missedMember) return refuse("The header of a gzip member is damaged, and its data is missing.", log);
       if (m_stageBytes) log.LogDataInt64("numTrailingBytesIgnored", int64_t(m_stageBytes));
       return true;
     case Stage::Header:

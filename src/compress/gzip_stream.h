@@ -56,6 +56,8 @@ class GzipDecoder {
   uint64_t m_stageBytes = 0;
   size_t m_unread = 0;
   uint8_t m_previous = 0;
+  uint8_t m_start[4];  // of what is searched
+  bool m_missedMember = false;
   bool m_inDoubt = false;  // whether a member has begun: among other bytes behind one, some may look like a signature
   uint8_t m_trailer[kGzipTrailerSize];
   GzipHeaderParser m_parser;

@@ -57,6 +57,7 @@ test('damaged data gives what can be decoded, a failure and the reason', () => {
     [Buffer.concat([packed, member('x', { Filename: 'name' }).subarray(0, 12)]), /Failed to get filename/, text.length],
     [Buffer.from('1f8b0700000000000003', 'hex'), /compressionMethod: 7/, 0],
     [Buffer.concat([packed, Buffer.from('1f8b0900000000000003', 'hex'), packed]), /compressionMethod: 9/, text.length],
+    [Buffer.concat([packed, altered(member('x'), -21)]), /header of a gzip member is damaged/, text.length],
     [Buffer.from('PK\x03\x04'), /This is a zip archive/, 0],
     [Buffer.alloc(0), /Failed to get 1st gzip signature bytes/, 0],
     [text, /This is no gzip data/, 0],
