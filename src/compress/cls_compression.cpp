@@ -119,8 +119,19 @@ static bool isBase64(int32_t mode) {
          mode == EncodingMode::base64url;
 }
 
-// The texts of all pieces together are one base64 text, in one line.
+// Their texts mean something else when they are joined.
+static bool isEncodedAsWhole(int32_t mode) {
+  return mode == EncodingMode::uu || mode == EncodingMode::base58 || mode == EncodingMode::decimal ||
+         mode == EncodingMode::declist || mode == EncodingMode::json;
+}
+
+// The texts of all pieces together are one text, that of base64 in one line.
 bool ClsCompression::encodeStreamedBytes(Step step, const DataBuffer& bytes, XString& out) {
+  if (isEncodedAsWhole(m_encoding.getMode())) {
+    DataBuffer whole;
+    if (!m_carryBytes.appendDb(bytes)) return false;
+    return step != Step::End || (whole.takeData(m_carryBytes) && m_encoding.encodeBinary(whole, out, true, m_log));
+  }
   if (!isBase64(m_encoding.getMode())) return bytes.isEmpty() || m_encoding.encodeBinary(bytes, out, true, m_log);
   DataBuffer groups;
   if (!groups.takeData(m_carryBytes) || !groups.appendDb(bytes)) return false;

@@ -152,7 +152,8 @@ class ClsCompression : public ClsBase {
   TolvaneCompress m_compress;
   _clsEncode m_encoding;
   _qxCharset m_charset;
-  // What one piece leaves for the next: less than a group of base64, and less than a character.
+  // What one piece leaves for the next: less than a group of base64 and less than a character, but for encodings that
+  // take the whole.
   DataBuffer m_carryBytes;
   std::string m_carryText;
   EncodingConvert m_conversionSettings;

@@ -121,6 +121,12 @@ for (const algorithm of streamed) {
       for (const size of [1, 7]) assert.strictEqual(inPieces(textual, 'DecompressStringENC', encoded, size), text, EncodingMode);
     }
 
+    for (const EncodingMode of ['uu', 'base58', 'declist']) {
+      const textual = make(algorithm, { EncodingMode });
+      const joined = inPieces(textual, 'CompressStringENC', text, 5);
+      assert.strictEqual(must(textual, 'DecompressStringENC', joined), text, EncodingMode);
+    }
+
     const stream = (SourceFile, SinkFile) => Object.assign(new tolvane.Stream(), { SourceFile, SinkFile });
     const first = stream(dataFile('classes.json'), dir(`${algorithm}.packed`));
     must(coder, 'CompressStream', first);
