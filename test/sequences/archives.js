@@ -88,6 +88,16 @@ const steps = {
       },
     };
   }, { when: (view) => view.saved && view.saved.size < names.length }),
+  'another object writes meanwhile': doing((random, view) => {
+    const [name, kind] = [random.pick(names.filter((one) => !view.saved.has(one))), random.pick(Object.keys(contents))];
+    return {
+      text: `z.OpenZip(file) && append(${literal(name)}, contents.${kind}) && !z.WriteZip() && z.OpenZip(file)`,
+      then(seen) {
+        seen.saved.set(name, contents[kind]);
+        seen.entries = new Map(seen.saved);
+      },
+    };
+  }, { when: (view) => view.saved && view.saved.size < names.length }),
   'a password': doing((random) => ({
     text: `Object.assign(z, { ${random.pick(['Encryption: 4', 'PasswordProtect: true'])}, EncryptPassword: 'pw', DecryptPassword: 'pw' })`,
     then: (view) => { view.isEncrypted = true; } }), { when: (view) => !view.isEncrypted }),
