@@ -5,6 +5,7 @@
 #include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
 #include "crypto/dsa/signature_pair.h"
+#include "crypto/keys/key_text_file.h"
 #include "crypto/secret.h"
 #include "io/file_sys.h"
 #include "io/staged_file.h"
@@ -242,7 +243,8 @@ bool ClsDsa::ToDerFile(const XString& path) {
   MethodFrame frame(*this, "ToDerFile");
   SecretBytes der;
   return frame.done(m_key.toDer(true, der, frame.log) &&
-                    FileSys::writeFileDb(path.getUtf8(), der, &frame.log, {.ownerOnly = m_key.isPrivateKey()}));
+                    (m_key.isPrivateKey() ? saveSecret(der.view(), path, frame.log)
+                                          : FileSys::writeFileDb(path.getUtf8(), der, &frame.log)));
 }
 
 bool ClsDsa::ToPem(XString& out) {
@@ -287,10 +289,7 @@ bool ClsDsa::LoadText(const XString& path, XString& out) {
 
 bool ClsDsa::SaveText(const XString& text, const XString& path) {
   MethodFrame frame(*this, "SaveText");
-  const bool isSecret = text.containsSubstringUtf8("PRIVATE KEY") || text.containsSubstringUtf8("<X>");
-  const SecretText bytes(text.getAnsiSb().view());
-  return frame.done(isSecret ? saveSecret(bytes.view(), path, frame.log)
-                             : FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log));
+  return frame.done(saveKeyText(text, path, frame.log));
 }
 
 }  // namespace tolvane

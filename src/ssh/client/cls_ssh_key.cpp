@@ -2,19 +2,16 @@
 
 #include "core/log/refuse.h"
 #include "crypto/cipher/cipher.h"
+#include "crypto/keys/key_text_file.h"
 #include "crypto/keys/openssh_key.h"
 #include "crypto/keys/putty_key.h"
 #include "crypto/keys/ssh_key_text.h"
 #include "crypto/rsa/rsa.h"
 #include "crypto/secret.h"
-#include "io/file_sys.h"
 #include "io/regular_file.h"
-#include "io/staged_file.h"
 #include "text/pem_coder.h"
 
 namespace tolvane {
-
-static constexpr const char* kPuttyMark = "PuTTY-User-Key-File";
 
 ClsSshKey::ClsSshKey() { m_secret.setSecureFlag(true); }
 
@@ -102,14 +99,14 @@ static bool isPublicLine(const XString& text) {
 bool ClsSshKey::loadPrivate(XString& text, LogBase& log) {
   if (m_comment.view() == m_key.m_comment.view()) m_comment.clear();  // it came with the key before
   m_key.clear();
-  if (!isPublicLine(text) && !text.containsSubstringUtf8("BEGIN") && !text.containsSubstringUtf8(kPuttyMark)) {
+  if (!isPublicLine(text) && !text.containsSubstringUtf8("BEGIN") && !looksLikePuttyKey(text.getUtf8Sb())) {
     log.LogInfo("Perhaps a file path was passed.  Trying to load a file...");
     XString path;
     path.copyFromX(text);
     text.setSecureX(true);
     if (!mayBeReadAsText(path.getUtf8(), log) || !text.loadTextFile(path.getUtf8(), "ansi", &log)) return false;
   }
-  if (text.containsSubstringUtf8(kPuttyMark)) return loadPutty(text, log);
+  if (looksLikePuttyKey(text.getUtf8Sb())) return loadPutty(text, log);
   if (text.containsSubstringUtf8("PUBLIC KEY") || isPublicLine(text))
     return refuse("This is actually a public key and not a private key.", log);
   return loadPrivatePem(text, log);
@@ -145,8 +142,8 @@ bool ClsSshKey::FromRfc4716PublicKey(const XString& text) {
 
 bool ClsSshKey::FromXml(XString&& text) {
   MethodFrame frame(*this, "FromXml");
-  const bool ok = text.containsSubstringUtf8(kPuttyMark) ? loadPutty(text, frame.log)
-                                                         : m_key.loadAnyXml(text.getUtf8Sb(), frame.log);
+  const bool ok =
+      looksLikePuttyKey(text.getUtf8Sb()) ? loadPutty(text, frame.log) : m_key.loadAnyXml(text.getUtf8Sb(), frame.log);
   text.secureClear();
   return frame.done(ok);
 }
@@ -234,10 +231,7 @@ bool ClsSshKey::LoadText(const XString& path, XString& out) {
 
 bool ClsSshKey::SaveText(const XString& text, const XString& path) {
   MethodFrame frame(*this, "SaveText");
-  const bool isSecret = text.containsSubstringUtf8("PRIVATE KEY") || text.containsSubstringUtf8(kPuttyMark);
-  const SecretText bytes(text.getAnsiSb().view());
-  return frame.done(isSecret ? saveSecret(bytes.view(), path, frame.log)
-                             : FileSys::writeFileUtf8(path.getUtf8(), bytes.getString(), bytes.getSize(), &frame.log));
+  return frame.done(saveKeyText(text, path, frame.log));
 }
 
 }  // namespace tolvane

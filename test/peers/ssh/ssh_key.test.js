@@ -3,7 +3,7 @@
 const assert = require('node:assert');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, scratch, run, must } = require('../../support');
+const { tolvane, scratch, run, must, newKey } = require('../../support');
 
 const dir = scratch();
 const PASSWORD = 'secret';
@@ -117,9 +117,15 @@ test('files for private keys are for their owner alone', () => {
   const mode = (name) => fs.statSync(dir(name)).mode & 0o777;
   const text = must(key, 'ToOpenSshPrivateKey', false);
   must(key, 'SaveText', text, dir('private'));
-  must(key, 'SaveText', must(key, 'ToOpenSshPublicKey'), dir('public'));
   assert.strictEqual(mode('private'), 0o600);
-  assert.strictEqual(mode('public'), 0o666 & ~process.umask());
+  const ec = newKey('ec', { namedCurve: 'P-256' }).export({ type: 'sec1', format: 'pem' });
+  for (const make of [['GenerateRsaKey', 1024, 65537], ['GenerateDsaKey', 1024], ['FromOpenSshPrivateKey', ec]]) {
+    must(key, ...make);
+    for (const [form, ...how] of [['ToXml'], ['ToPuttyPrivateKey', false], ['ToOpenSshPublicKey']]) {
+      must(key, 'SaveText', must(key, form, ...how), dir(form));
+      assert.strictEqual(mode(form), form.includes('Public') ? 0o666 & ~process.umask() : 0o600, `${make[0]} ${form}`);
+    }
+  }
   assert.strictEqual(must(key, 'LoadText', dir('private')), text);
   fs.writeFileSync(dir('utf8'), '\uFEFFä');
   assert.strictEqual(must(key, 'LoadText', dir('utf8')), 'ä');
