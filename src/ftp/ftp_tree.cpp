@@ -36,8 +36,10 @@ bool FtpTree::fromStart(Work work) {
   if (!m_ftp.currentDir(m_start, m_sp, m_log)) return false;
   m_filter.rebuildPatternLists();
   const bool ok = work();
+  // Also when nothing was moved: it may be that the server was asked about a file and didn't answer.
+  if (!m_ftp.connection()) return refuse("The connection to the FTP server is lost.", m_log);
   // Later commands name files of the start.
-  if (m_ftp.connection() && !m_ftp.changeDir(m_start, m_sp, m_log)) {
+  if (!m_ftp.changeDir(m_start, m_sp, m_log)) {
     m_ftp.closeQuietly();
     return refuse("Failed to go back to the directory.", m_log);
   }
@@ -309,8 +311,14 @@ bool FtpTree::uploadDir(const Dir& dir, DirectoryWalk& local, const TreeMode& mo
     const FtpEntry* const there = found == byText.end() || found == byBytes.end() ? nullptr : found->second;
     if (there) bytes = there->sent();
     const FileStatus& here = entry->status;
-    if (!mode.reason(there, there && there->size >= 0 && uint64_t(there->size) != here.size,
-                     [&] { return here.modified > timeOf(*there, listing.exactTimes, here.modified); })) {
+    // A link stands for the file that it leads to, while the listing tells its own size and time.
+    const bool leadsOn = there && there->kind == FtpEntry::Link;
+    int64_t size = there ? there->size : -1;
+    if (LogNull noLog; leadsOn && mode.otherSize) m_ftp.getSize(there->inCommand(), size, m_sp, noLog);
+    const bool isMoved = mode.reason(there, size >= 0 && uint64_t(size) != here.size, [&] {
+      return here.modified > timeOf(*there, listing.exactTimes && !leadsOn, here.modified);
+    });
+    if (!isMoved) {
       if (m_sp.m_monitor) m_sp.m_monitor->consumeProgressNoAbort(int64_t(here.size), m_log);
       continue;
     }

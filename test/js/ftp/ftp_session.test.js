@@ -164,6 +164,14 @@ test('a data connection that breaks off is not the end of a file', async (t) => 
     must(mirror, 'SyncLocalTree', root, mode);
     assert.strictEqual(fs.readFileSync(`${root}/a`, 'utf8'), 'halfhalf');
   }
+
+  // Nor is a file up to date when the connection broke off at the question.
+  for (const [method, time] of [['SyncRemoteTree', 1.5e9], ['SyncLocalTree', 1.9e9]]) {
+    const { ftp: mirror } = await session(t, [...first, ...list, /^MDTM a\r\n/, '421 bye\r\n']);
+    fs.utimesSync(dir('asked/a', 'halfhalf'), time, time);
+    assert.strictEqual(mirror[method](dir('asked'), 2), false, method);
+    assert.match(mirror.LastErrorText, /connection to the FTP server is lost/);
+  }
 });
 
 test('under TLS the data has to say that it is complete, unless this server never does', async (t) => {

@@ -119,6 +119,20 @@ test('a file is that file in any charset, and links to what is not there ask for
   assert.strictEqual(old.CommandCharset, 'windows-1251');
 });
 
+for (const name of ['vsftpd', 'proftpd']) {
+  test(`${name}: a link on the server counts as the file that it leads to`, { skip: lacks(name) }, async (t) => {
+    const server = await start(name, t);
+    plant(server.root, { 'disk/report': 'old' }, 1e9);
+    fs.symlinkSync('disk/report', path.join(server.root, 'report')); // later than both files, and of another size
+    const local = plant(dir(`${name}-link`), { report: 'new' }, 1.1e9);
+    const ftp = connect(server);
+    must(ftp, 'SyncRemoteTree', local, 2);
+    assert.strictEqual(seen(server.root)['disk/report'][0], 'new');
+    must(ftp, 'SyncRemoteTree', local, 5);
+    assert.strictEqual(ftp.SyncedFiles, '');
+  });
+}
+
 test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t) => {
   const server = await start('proftpd', t);
   const ftp = connect(server);
