@@ -344,18 +344,23 @@ SftpClient::Sent SftpClient::sendListed(const std::string& path, const char* dis
 }
 
 bool SftpClient::uploadListed(const ListedFile& file, bool& localOpenFailed, SocketParams& sp, LogBase& log) {
+  // What lies there is left of an upload that broke off, or another client is at work on it.
+  LogNull quiet;
+  const std::string usual = unfinishedPath(file.remotePath);
+  SFtpFileAttr rest, restNow;
+  bool hasRest = false;
+  const auto look = [&](SFtpFileAttr& attr) {
+    return isReady() && fetchAttributes(true, usual, false, false, false, attr, sp, quiet);
+  };
+  const auto removeRest = [&] {
+    if (hasRest && look(restNow) && restNow.size == rest.size && restNow.modifyTime.seconds == rest.modifyTime.seconds)
+      removeOnce(usual, true, sp, quiet);
+  };
   bool renames = true;
   if (m_stagesUploads && !file.isLink && !isCoZServer) {
-    // What lies there is left of an upload that broke off, or another client is at work on it.
-    LogNull quiet;
-    const std::string usual = unfinishedPath(file.remotePath);
-    SFtpFileAttr rest, restNow;
-    const auto look = [&](SFtpFileAttr& attr) {
-      return isReady() && fetchAttributes(true, usual, false, false, false, attr, sp, quiet);
-    };
     std::string unfinished = usual;
     Sent sent = Sent::NotOpened;
-    bool hasRest = look(rest);
+    hasRest = look(rest);
     if (!hasRest) sent = sendListed(usual, "createNew", file, localOpenFailed, sp, log);
     if (sent == Sent::NotOpened && (hasRest || look(rest))) {
       hasRest = true;
@@ -363,9 +368,7 @@ bool SftpClient::uploadListed(const ListedFile& file, bool& localOpenFailed, Soc
       sent = sendListed(unfinished, "createTruncate", file, localOpenFailed, sp, log);
     }
     if (sent == Sent::Whole && replaceFile(unfinished, file.remotePath, file.there.has_value(), sp, log)) {
-      const bool isLeft = hasRest && look(restNow) && restNow.size == rest.size &&
-                          restNow.modifyTime.seconds == rest.modifyTime.seconds;
-      if (isLeft) removeOnce(usual, true, sp, quiet);
+      removeRest();
       return true;
     }
     if (localOpenFailed || !isReady() || sp.hasAnyError()) return false;
@@ -375,6 +378,7 @@ bool SftpClient::uploadListed(const ListedFile& file, bool& localOpenFailed, Soc
   }
   // The directory takes no other name, or the file is somebody else's, or a link.
   if (sendListed(file.remotePath, "createTruncate", file, localOpenFailed, sp, log) != Sent::Whole) return false;
+  removeRest();
   m_stagesUploads = m_stagesUploads && renames;
   return true;
 }

@@ -4,7 +4,7 @@ const test = require('node:test');
 const assert = require('node:assert');
 const fs = require('node:fs');
 const path = require('node:path');
-const { tolvane, must, lacks } = require('../../support');
+const { builder, tolvane, must, lacks } = require('../../support');
 const { dir, startSshd, logIn } = require('./ssh_peer');
 
 const connect = (port) => {
@@ -126,4 +126,8 @@ test('a file of somebody else that all may write gets the new content', { skip: 
   must(sftp, 'SyncTreeUpload', plant('shared/local', files), remote, 0, true);
   assert.deepStrictEqual(sftp.SyncedFiles.split('\r\n').sort(), ['big', 'small']);
   for (const [name, [text]] of Object.entries(files)) assert.strictEqual(fs.readFileSync(`${remote}/${name}`, 'utf8'), text);
+  // Nor does the beginning of it stay for ever, when a connection was lost.
+  must(sftp, 'UploadSb', builder('ne'), `${remote}/.big.unfinished`, 'utf-8', false);
+  must(sftp, 'SyncTreeUpload', dir('shared/local'), remote, 0, true);
+  assert.deepStrictEqual(fs.readdirSync(remote).sort(), ['big', 'small']);
 });
