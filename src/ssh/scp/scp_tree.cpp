@@ -335,7 +335,9 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
       m_numDirs++;
       if (scp) {
         tell("scp-localdir-entered", path);
-        if (!scp->sendDirInfo(status.mode, name)) {
+        // Another client may make it between the server's look and its own attempt. The second look finds it.
+        const auto isTaken = [&] { return scp->sendDirInfo(status.mode, name); };
+        if (!isTaken() && !(scp->isInStep() && isTaken())) {
           leaveOut(relativePath, "The server takes no such directory.");
           if (!scp->isInStep()) return false;
           continue;

@@ -186,4 +186,8 @@ test('two that send to one folder at the same time take nothing from each other'
     assert.deepStrictEqual(fs.readdirSync(dir('both')).sort(), [...names('a'), ...names('b')].sort());
     for (const name of fs.readdirSync(dir('both'))) fs.rmSync(dir(`both/${name}`));
   }
+  // A folder that the other one has made since the server looked is there at the second look.
+  const server = String.raw`[ "$SSH_ORIGINAL_COMMAND" = sh ] && exit; printf '\0'; while read -r line; do case $line$n in D*x) n=; printf '\0';; D*) n=x; printf '\1scp: d: File exists\n';; *) printf '\0';; esac; done`;
+  fs.mkdirSync(dir('one/d'), { recursive: true });
+  must(await connect(t, server), 'SyncTreeUpload', dir('one'), 'both', 0, true);
 });
