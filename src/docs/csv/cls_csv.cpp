@@ -30,8 +30,10 @@ void ClsCsv::get_Delimiter(XString& out) {
 void ClsCsv::put_Delimiter(const XString& delimiter) {
   const StringBuffer& text = delimiter.getUtf8Sb();
   if (text.isEmpty() || !text.is7bit(1)) return;  // another byte would cut characters apart
+  const char first = text.charAt(0);
   const CritSecExitor lock(this);
-  m_grid.syntax.delimiter = text.charAt(0);
+  if (first == '\r' || first == '\n' || (first == '"' && m_grid.syntax.enableQuotes)) return;  // which mean others
+  m_grid.syntax.delimiter = first;
   m_grid.explicitDelimiter = true;
 }
 

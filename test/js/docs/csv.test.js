@@ -26,6 +26,7 @@ test('lines fall into cells', () => {
     ['a;b', { Delimiter: ',' }, [['a;b']]],
     ['a\tb', { Delimiter: '\t,' }, [['a', 'b']]],
     ['é,è', { Delimiter: 'é' }, [['é', 'è']]],
+    ['a"b', { Delimiter: '"' }, [['a"b']]],
     ['x,y\n1;2;3', { HasColumnNames: true }, [['1;2;3']]],
     ['a,\n\r \rb\r\n \n\n', {}, [['a', ''], [], [' '], ['b']]],
     ['a\tb\n\t\n \n', { Delimiter: '\t' }, [['a', 'b'], ['', '']]],
