@@ -8634,7 +8634,7 @@ export class Stream extends ReportingObject {
   SourceFilePartSize: number;
   /** The first text that is written to a sink begins with a byte-order mark. */
   StringBom: boolean;
-  /** The charset of texts that are read and written. */
+  /** The charset of texts that are read and written. A `SourceFile` with a mark of UTF-16 is read as that. */
   StringCharset: string;
   /** Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not. */
   readonly WriteFailReason: number;

@@ -115,6 +115,7 @@ bool ClsStream::readExactly(uint32_t n, DataBuffer& out, StreamFrame& frame) {
 
 // A character that the end of a chunk cuts in two waits for the next read.
 bool ClsStream::readText(XString& out, StreamFrame& frame) {
+  const int32_t codePage = codePageToRead();
   DataBuffer bytes;
   size_t whole = 0;
   for (bool ended = false; whole == 0 && !ended;) {
@@ -123,11 +124,11 @@ bool ClsStream::readText(XString& out, StreamFrame& frame) {
       return false;
     }
     ended = get_EndOfStream() || m_readFailReason == kEnded || bytes.isEmpty();
-    whole = ended ? bytes.getSize() : sizeOfWholeCharacters(m_codePage, bytes.getData(), bytes.getSize());
+    whole = ended ? bytes.getSize() : sizeOfWholeCharacters(codePage, bytes.getData(), bytes.getSize());
   }
   getReadAheadBuffer()->append(bytes.getDataAt(whole), bytes.getSize() - whole);
   bytes.setDataSize(whole);
-  return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
+  return appendBytesInCodePage(codePage, bytes, out, frame.log);
 }
 
 static void putBack(DataBuffer& bytes, DataBufferView& ahead) {
@@ -139,16 +140,24 @@ static void putBack(DataBuffer& bytes, DataBufferView& ahead) {
 }
 
 // What follows the last match comes as it is.
-bool ClsStream::readTextUntil(std::string_view match, XString& out, StreamFrame& frame) {
+bool ClsStream::readTextUntil(const XString& matchText, XString& out, StreamFrame& frame) {
+  const int32_t codePage = codePageToRead();
+  DataBuffer match, bytes, piece;
+  if (const Kept kept = convertStringToCodePage(codePage, false, matchText, match, frame.log); !kept) {
+    // What is left of it might well come, and would end the text at the wrong place.
+    XString charset;
+    get_StringCharset(charset);
+    frame.log.LogDataX("matchString", matchText);
+    return refuse(kept, charset.view(), frame.log);
+  }
   m_readFailReason = kNoFailure;
-  DataBuffer bytes, piece;
   bool ended = false, found = false;
   const auto isInsideCharacter = [&] {  // whose second byte looks like the match
-    return !beginsCharacter(m_codePage, bytes.getData(), bytes.getSize(), bytes.getSize() - match.size());
+    return !beginsCharacter(codePage, bytes.getData(), bytes.getSize(), bytes.getSize() - match.getSize());
   };
   do {
-    found =
-        readUntilMatchDb(match, {}, piece, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), ended, frame.io, frame.log);
+    found = readUntilMatchDb(match.view(), {}, piece, chunkSize(), MaxWait::ofScript(m_readTimeoutMs), ended, frame.io,
+                             frame.log);
     if (!found && !ended) {
       putBack(bytes, *getReadAheadBuffer());
       return false;
@@ -159,7 +168,7 @@ bool ClsStream::readTextUntil(std::string_view match, XString& out, StreamFrame&
     m_readFailReason = kEnded;
     return refuse("Already at end of stream", frame.log);
   }
-  return appendBytesInCodePage(m_codePage, bytes, out, frame.log);
+  return appendBytesInCodePage(codePage, bytes, out, frame.log);
 }
 
 static bool encode(const DataBuffer& bytes, const XString& encoding, XString& out, LogBase& log) {
@@ -209,22 +218,13 @@ bool ClsStream::ReadString(XString& out, ProgressEvent* events) {
 
 bool ClsStream::ReadToCRLF(XString& out, ProgressEvent* events) {
   StreamFrame frame(*this, "ReadToCRLF", events);
-  DataBuffer lineEnd;
-  return frame.done(bool(convertStringToCodePage(m_codePage, false, XString("\r\n"), lineEnd, frame.log)) &&
-                    readTextUntil(lineEnd.view(), out, frame));
+  return frame.done(readTextUntil(XString("\r\n"), out, frame));
 }
 
 bool ClsStream::ReadUntilMatch(const XString& match, XString& out, ProgressEvent* events) {
   StreamFrame frame(*this, "ReadUntilMatch", events);
   if (match.isEmpty()) return refuse("Match string is zero length.", frame.log);
-  DataBuffer bytes;
-  const Kept kept = convertStringToCodePage(m_codePage, false, match, bytes, frame.log);
-  if (kept) return frame.done(readTextUntil(bytes.view(), out, frame));
-  // What is left of it might well come, and would end the text at the wrong place.
-  XString charset;
-  get_StringCharset(charset);
-  frame.log.LogDataX("matchString", match);
-  return frame.done(refuse(kept, charset.view(), frame.log));
+  return frame.done(readTextUntil(match, out, frame));
 }
 
 // ---- writing ----

@@ -86,7 +86,7 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   /// The first text that is written to a sink begins with a byte-order mark.
   bool get_StringBom() { return m_stringBom; }
   void put_StringBom(bool on) { m_stringBom = on; }
-  /// The charset of texts that are read and written.
+  /// The charset of texts that are read and written. A `SourceFile` with a mark of UTF-16 is read as that.
   void get_StringCharset(XString& out);
   void put_StringCharset(const XString& name);
   /// Why the last write failed: 1 time-out, 2 aborted, 3 closed, 4 and 5 other reasons; 0: it did not.
@@ -235,7 +235,8 @@ class ClsStream : public ClsBase, public ReadUntilMatchSrc, public DataSource {
   bool readOnce(DataBuffer& out, StreamFrame& frame);
   bool readExactly(uint32_t n, DataBuffer& out, StreamFrame& frame);
   bool readText(XString& out, StreamFrame& frame);
-  bool readTextUntil(std::string_view match, XString& out, StreamFrame& frame);
+  bool readTextUntil(const XString& match, XString& out, StreamFrame& frame);
+  int32_t codePageToRead();  // of StringCharset, unless the source file begins with a mark of UTF-16
   bool writeText(const XString& text, StreamFrame& frame);
 
   std::atomic<int32_t> m_defaultChunkSize{65536};

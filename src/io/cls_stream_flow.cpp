@@ -9,6 +9,8 @@
 #include "io/file_sys.h"
 #include "io/stream_buf.h"
 #include "platform/system.h"
+#include "text/encoding_convert.h"
+#include "text/unicode.h"
 
 namespace tolvane {
 
@@ -24,6 +26,7 @@ struct ClsStream::SourcePart {
   std::mutex lock;  // of the file
   TolvaneHandle file;
   bool tellsSize = true;  // the files in /proc don't: they end where nothing more comes
+  int32_t codePage = 0;   // if a mark tells it
   std::atomic<int64_t> remaining;
 };
 
@@ -54,12 +57,32 @@ int64_t ClsStream::lengthOfRun() {
   return m_hasRun ? lengthFromStart() : get_Length();
 }
 
+// Moves in the file.
+static int32_t markedCodePage(TolvaneHandle& file) {
+  LogNull quiet;
+  char start[2];
+  uint32_t size = 0;
+  bool ended = false;
+  if (!file.readBytes(start, sizeof start, size, ended, quiet)) return 0;
+  for (const uint32_t wide : {CodePage::utf16le, CodePage::utf16be}) {
+    if (std::string_view(start, size) == byteOrderMarkOf(wide)) return int32_t(wide);
+  }
+  return 0;
+}
+
+int32_t ClsStream::codePageToRead() {
+  LogNull quiet;  // who reads then tells why a file doesn't open
+  const auto file = hasSourceFile() && !scriptDrainsSink() ? openSourcePart(quiet) : nullptr;
+  return file && file->codePage ? file->codePage : m_codePage.load();
+}
+
 std::shared_ptr<ClsStream::SourcePart> ClsStream::openSourcePart(LogBase& log) {
   CritSecExitor lock(this);
   if (m_sourceFile) return m_sourceFile;
   auto part = std::make_shared<SourcePart>();
   FileStatus status;
   if (!FileSys::openRegularFileInto(part->file, m_sourcePath.getUtf8(), status, log)) return nullptr;
+  part->codePage = markedCodePage(part->file);
   const FileRange range = rangeOfPart(static_cast<int64_t>(status.size), m_sourcePart, m_sourcePartSize);
   if (!part->file.setFilePointerAbsolute(range.start, log)) {
     log.LogError("Failed to skip forward to source file part.");

@@ -61,6 +61,15 @@ test('lines, matches, counts and encodings', () => {
   assert.deepStrictEqual([text.ReadToCRLF(), text.ReadToCRLF(), text.EndOfStream], ['éf', null, true]);
 });
 
+test('a file with a mark of UTF-16 is read as that, and copied as it is', () => {
+  for (const bytes of [Buffer.from('\uFEFFé\r\n日', 'utf16le'), Buffer.from('\uFEFFé\r\n日', 'utf16le').swap16()]) {
+    const wide = stream({ SourceFile: dir('wide', bytes), SinkFile: dir('copy') });
+    assert.deepStrictEqual([wide.ReadToCRLF(), wide.ReadString()], ['é\r\n', '日']);
+    must(Object.assign(wide, { SourceFile: dir('wide') }), 'RunStream');
+    assert.deepStrictEqual(fs.readFileSync(dir('copy')), bytes);
+  }
+});
+
 test('a run goes on where the script has stopped to read, and each file gets its own', async () => {
   const source = dir('letter', 'To: joe\r\n\r\nhello'), finished = (task) => new Promise((resolve) => task.Run(resolve));
   for (const run of [(s) => must(s, 'RunStream'), (s) => finished(s.RunStreamAsync()),
