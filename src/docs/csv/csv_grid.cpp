@@ -231,8 +231,9 @@ bool _qxGrid::setColumnName(int32_t column, std::string_view name) {
 }
 
 int32_t _qxGrid::columnIndex(std::string_view name) {
-  if (!m_columns) {
+  if (!m_columns || m_columnsSyntax != syntax) {
     m_columns.emplace();
+    m_columnsSyntax = syntax;
     for (int32_t column = 0, count = numColumnsInHeader(); column < count; ++column)
       (*m_columns)[std::string(trimmedView(getColumnName(column)))] = column;
   }

@@ -76,6 +76,7 @@ class _qxGrid {
   CsvLine m_header;
   CsvRows m_rows;
   std::optional<std::map<std::string, int32_t, std::less<>>> m_columns;  // by name, since somebody asked for one
+  CsvSyntax m_columnsSyntax;                                             // by which the names were read
   KnownCells m_knownInHeader, m_knownInRow;  // apart, since loops ask for names and values in turn
   std::string m_unquoted;
 };

@@ -79,6 +79,8 @@ test('a column keeps its name when another one had the same for a while', () => 
     must(csv, 'SetColumnName', 1, name);
     assert.equal(csv.GetIndex('a'), found);
   }
+  csv.Delimiter = ';';
+  assert.deepEqual([csv.GetIndex('a'), csv.GetIndex('a,c')], [-1, 0]);
 });
 
 test('what is saved tells its delimiter', () => {
