@@ -82,15 +82,16 @@ class WaitingCalls : public TolvaneObject {
   std::vector<std::unique_ptr<WakeUpHandle>> m_spareHandles;
 };
 
+// Tasks hear of it first: one that has ended already would count as completed, and the next one would begin.
 void ClsBase::put_AbortCurrent(bool abort) {
+  if (abort) stopWorkFor(this);
   m_log.m_abortCurrent = abort;
   if (m_waitingCalls.load()) WaitingCalls::of(m_waitingCalls).abort(abort);
-  if (abort) stopWorkFor(this);
 }
 
 void ClsBase::endWaits() {
-  if (m_waitingCalls.load()) WaitingCalls::of(m_waitingCalls).abort(true);
   stopWorkFor(this);  // what waits for its turn was meant for the connection that ends now
+  if (m_waitingCalls.load()) WaitingCalls::of(m_waitingCalls).abort(true);
 }
 
 WaitingFrame::WaitingFrame(ClsBase& object, const char* method, ProgressEvent* events, int64_t totalAmount)

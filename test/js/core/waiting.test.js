@@ -57,11 +57,12 @@ test('commands to one peer take turns', async () => {
 
 test('a wait ends when the script or the worker asks for it', async () => {
   const probe = new Probe();
-  for (const end of [(task) => task.Cancel(), () => { probe.AbortCurrent = true; }]) {
+  for (const end of [(task) => task.Cancel(), () => { probe.AbortCurrent = true; }, () => probe.Close()]) {
     const task = probe.WaitAsync(hour);
     const call = await waiting(task);
     end(task);
-    assert.strictEqual((await call.end).TaskSuccess, false);
+    const { TaskSuccess, Status } = await call.end;
+    assert.deepStrictEqual([TaskSuccess, Status], [false, 'aborted']);
   }
   probe.HeartbeatMs = 10;
   probe.AbortCheck = () => probe.Close();
