@@ -128,6 +128,19 @@ TEST_F(Names, AServerThatHasMovedIsFound) {
   EXPECT_TRUE(ends.client.connectSocket("moved.test", ends.port, ends.settings, call.sp, call.log)) << call.text();
   EXPECT_TRUE(ends.client.connectSocket("moved.test", ends.port, ends.settings, call.sp, call.log)) << call.text();
   EXPECT_EQ(timesAsked(), 1u);
+
+  // Its old address need not refuse: here the queue is full after the first connections, and nobody answers the last.
+  ends.settings.m_clientIpAddress.setString("127.0.0.77");
+  TolvaneSocket full, waiting[4];
+  ASSERT_TRUE(full.listenOnPort(ends.settings, ends.port, 0, call.sp, call.log)) << call.text();
+  ends.settings.m_clientIpAddress.clear();
+  ends.settings.m_connectTimeout = MaxWait::ms(150);
+  dnsCacheInsert("moved.test", HostFamily::Any, {{ipAddressBytes("127.0.0.77")}});
+  bool connected = true;
+  for (TolvaneSocket& next : waiting)
+    connected = connected && next.connectSocket("moved.test", ends.port, ends.settings, call.sp, call.log);
+  EXPECT_FALSE(connected);
+  EXPECT_TRUE(ends.client.connectSocket("moved.test", ends.port, ends.settings, call.sp, call.log)) << call.text();
 }
 
 // A name server that gives the same records to everybody: type, then data.

@@ -65,6 +65,13 @@ void dnsCacheInsert(const std::string& host, HostFamily family, const std::vecto
   ++names.insertions;
 }
 
+void dnsCacheForget(const std::string& host) {
+  Cache& names = cache();
+  const std::lock_guard lock(names.lock);
+  for (auto* generation : {&names.current, &names.previous})
+    if (const auto found = generation->find(host); found != generation->end()) generation->erase(found);
+}
+
 void clearDnsCache() {
   Cache& names = cache();
   const std::lock_guard lock(names.lock);

@@ -11,6 +11,7 @@ namespace tolvane {
 // An answer with all addresses of a name also serves those who want one family.
 bool dnsCacheLookup(const std::string& host, HostFamily family, std::vector<SocketAddress>& addresses);
 void dnsCacheInsert(const std::string& host, HostFamily family, const std::vector<SocketAddress>& addresses);
+void dnsCacheForget(const std::string& host);
 void clearDnsCache();
 
 }  // namespace tolvane

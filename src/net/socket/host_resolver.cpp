@@ -55,6 +55,11 @@ bool resolveHostname6(std::string_view host, HostFamily family, MaxWait maxWait,
   return refuse("Failed to get host address info. (3)", "hostOrIpAddr", cleaned, log);
 }
 
+void forgetHostname(std::string_view host) {
+  LogNull noLog;
+  if (StringBuffer cleaned; cleanHost(host, cleaned, noLog)) dnsCacheForget(cleaned.getString());
+}
+
 static bool findIpv4(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address) {
   std::vector<SocketAddress> addresses;
   bool cached = true;

@@ -22,6 +22,9 @@ class StringBuffer;
 bool resolveHostname6(std::string_view host, HostFamily family, MaxWait maxWait, bool& cached, SocketParams& sp,
                       LogBase& log, std::vector<SocketAddress>& addresses);
 
+// For a host that did not answer: it may have moved, so the next look-up asks the system.
+void forgetHostname(std::string_view host);
+
 // The text of an IPv4 address. The name may need some cleaning, or "www." in front.
 bool domainLookupIpv4(std::string_view host, MaxWait maxWait, SocketParams& sp, LogBase& log, StringBuffer& address);
 

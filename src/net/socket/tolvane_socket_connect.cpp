@@ -90,9 +90,9 @@ bool TolvaneSocket::connectSocket(std::string_view host, uint32_t port, _clsTcp&
     return false;
   };
   bool connected = attempt();
-  if (!connected && cached && sp.m_failReason == kFailRejected) {  // the server may have moved since
-    cached = false;
-    connected = attempt();
+  if (!connected) {
+    forgetHostname(name.view());
+    connected = cached && sp.m_failReason == kFailRejected && attempt();
   }
   if (connected) tell(sp, "SocketConnected", host, port);
   return connected;
