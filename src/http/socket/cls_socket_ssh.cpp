@@ -40,6 +40,7 @@ bool ClsSocket::SshOpenTunnel(const XString& host, int32_t port, ProgressEvent* 
   call.log.LogDataX("sshHostname", host);
   call.log.LogDataLong("port", port);
   self.m_connectFailReason = kFailInternal;
+  self.m_connectTimeout = MaxWait::ms(30000);  // what the last Connect was given may be too short for this server
   call.connection = {};
   if (!self.forgetUnused(call.log)) return call.done(false);
   SocketParams& sp = call.sp;

@@ -39,6 +39,7 @@ test('several connections share one SSH connection', { skip: lacks('sshd') }, as
   const socket = Object.assign(new Socket(), { MaxReadIdleMs: 10e3 });
   assert.strictEqual(socket.SshOpenChannel('127.0.0.1', plain.port, false, 5000), null);
   assert.match(socket.LastErrorText, /No SSH tunnel/);
+  socket.Connect('127.0.0.1', port, false, 1); // whose time is not that of the tunnel
   must(socket, 'SshOpenTunnel', '127.0.0.1', port);
   assert.strictEqual(socket.SshAuthenticatePw('joe', 'wrong'), false);
   must(socket, 'SshAuthenticatePw', 'joe', 'Secret1');
