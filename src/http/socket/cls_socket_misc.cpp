@@ -62,13 +62,13 @@ bool ClsSocket::BuildHttpGetRequest(const XString& url, XString& out) {
 // ---- time ----
 
 void ClsSocket::StartTiming() {
-  choose(&ClsSocket::m_startTime, currentUnixTime());
-  write(m_startTime, currentUnixTime());
+  choose(&ClsSocket::m_startTime, monotonicMs());
+  write(m_startTime, monotonicMs());
 }
 
 int32_t ClsSocket::get_ElapsedSeconds() {
   const int64_t start = chosen(&ClsSocket::m_startTime);
-  return start == 0 ? 0 : int32_t(currentUnixTime() - start);
+  return start == 0 ? 0 : int32_t((monotonicMs() - start) / 1000);
 }
 
 // ---- the connection's state ----
