@@ -62,6 +62,10 @@ const steps = {
     make: () => ({ text: "set.ReceiveUntilMatch('\\n')", then: (view, line) => notes(view, 'a line', line, view.chosen.due.shift()) }),
   },
   'a wait that is too short': { when: (view) => view.chosen && !view.chosen.due.length, make: () => ({ text: '(set.MaxReadIdleMs = 20, set.ReceiveString(), set.MaxReadIdleMs = 3000)' }) },
+  'a new connection, after a proxy that is switched off again': {
+    ...chosen,
+    make: () => ({ text: 'reconnect()', then: (view, connected) => { notes(view, 'a new connection', connected, 'false,true'); view.chosen.due = []; } }),
+  },
   'the peer says goodbye and goes, and only a send tells': {
     ...chosen,
     make: () => ({ text: 'lastWords()', then: (view, text) => {
@@ -89,6 +93,10 @@ module.exports = {
       set[`Selector${kind}Index`] = index;
       return set.UserData;
     };
+    const reconnect = () => [5, 0].map((version) => {
+      Object.assign(set, { SocksVersion: version, SocksHostname: '127.0.0.1', SocksPort: 1 });
+      return set.Connect('127.0.0.1', port, false, 3000);
+    }).join();
     const lastWords = () => {
       for (set.SendString('goodbye\n'); set.SendString('x'); set.SleepMs(1));
       let text = '';
@@ -96,7 +104,7 @@ module.exports = {
       set.Close(0);
       return text;
     };
-    return { names: { set, take, choose, lastWords }, view: { members: [], chosen: null, count: 0 } };
+    return { names: { set, take, choose, reconnect, lastWords }, view: { members: [], chosen: null, count: 0 } };
   },
   async judge({ names: { set }, view }) {
     if (view.wrong) return [view.wrong];

@@ -229,7 +229,8 @@ class ClsSocket : public _clsTls {
   /// Why the last accept failed: 5 time-out, 6 aborted, 12 another accept is waiting, 20 nobody listens; 0: it did not.
   int32_t get_AcceptFailReason() { return chosen(&ClsSocket::m_acceptFailReason); }
   /// Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer,
-  /// 12 another receive is waiting; 0: it did not.
+  /// 12 another receive is waiting; 0: it did not. Some servers don't end TLS before they close, so 10 doesn't prove that
+  /// nobody has cut off the rest.
   int32_t get_ReceiveFailReason() { return chosen(&ClsSocket::m_receiveFailReason); }
   /// Why the last send failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the peer, 12
   /// another send is waiting; 0: it did not.
@@ -382,6 +383,7 @@ class ClsSocket : public _clsTls {
   ConnectionSettings m_lastSettings;
   std::shared_ptr<TlsSessionInfo> m_tlsSession;
   Target m_lastTarget;
+  Ref<_clsTls> m_ownSettings;  // of a member of a set: without those that the set lends to it
 
   const int32_t m_objectId;
   bool m_bigEndian = true, m_reuseAddr = true, m_keepAlive = true, m_ssl = false;
@@ -392,7 +394,7 @@ class ClsSocket : public _clsTls {
   int32_t m_listenPort = 0, m_backlog = 0;
   int32_t m_acceptFailReason = 0, m_receiveFailReason = 0, m_sendFailReason = 0;
   int32_t m_debugDnsDelayMs = 0, m_debugConnectDelayMs = 0;
-  int64_t m_startTime = 0;  // in seconds; 0: not started
+  int64_t m_startTime = 0;  // in milliseconds; 0: not started
   XString m_stringCharset, m_sessionLogEncoding, m_userData;
   DataLog m_sessionLog;
 };

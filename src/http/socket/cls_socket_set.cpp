@@ -35,7 +35,18 @@ Ref<ClsSocket> ClsSocket::selected() {
 Ref<ClsSocket> ClsSocket::selectedForConnecting() {
   Ref<ClsSocket> socket = selected();
   if (socket.get() == this) return socket;
-  socket->copyTlsSettingsFrom(*this);
+  // The member's own settings, and over them those that the set has now: it may have given up earlier ones.
+  Ref<_clsTls>& own = socket->m_ownSettings;
+  if (!own) {
+    own = Ref<_clsTls>::adopt(new _clsTls);
+    const CritSecExitor lock(socket.get());
+    own->replaceSettings(*socket);
+  }
+  const auto now = Ref<_clsTls>::adopt(new _clsTls);
+  now->replaceSettings(*own);
+  now->copyTlsSettingsFrom(*this);
+  now->copyRoadFrom(*this);
+  socket->replaceSettings(*now);  // at once, since a call may be connecting it
   socket->copyRoadFrom(*this);
   return socket;
 }
@@ -97,11 +108,11 @@ int32_t ClsSocket::SelectForWriting(int32_t timeoutMs, ProgressEvent* events) {
 int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, ProgressEvent* events) {
   SocketCall call(Ref(this), method, events);
   std::vector<int32_t>& ready = forRead ? m_readable : m_writable;
-  std::vector<std::pair<int32_t, Ref<Socket2>>> connections;
+  std::vector<std::pair<Ref<ClsSocket>, Ref<Socket2>>> connections;
   std::erase_if(m_members, [&](const auto& member) {
     const Ref<Socket2> connection = member->getSocket2();
     const bool usable = connection && !connection->isSocketInvalid() && member->read(member->m_whyGone) != kClosed;
-    if (usable) connections.emplace_back(member->m_objectId, connection);
+    if (usable) connections.emplace_back(member, connection);
     return !usable;
   });
   if (connections.empty()) {
@@ -110,25 +121,28 @@ int32_t ClsSocket::select(const char* method, int32_t timeoutMs, bool forRead, P
     call.done(false);
     return -1;
   }
+  const auto isClosed = [](const auto& one) {
+    return one.second->isSocketInvalid() || one.first->getSocket2().get() != one.second.get();
+  };
   const Deadline end(MaxWait::ms(timeoutMs));
   int numReady = 0;
   std::vector<int32_t> found;
   for (bool again = true; again;) {
+    std::erase_if(connections, isClosed);
     // What was received already does not show in the system's socket, and SSH channels share one.
-    for (const auto& [id, connection] : connections)
+    for (const auto& [member, connection] : connections)
       if (forRead &&
           (connection->getReadAheadBuffer()->getViewSize() != 0 || connection->pollDataAvailable(call.sp, call.log)))
-        found.push_back(id);
+        found.push_back(member->m_objectId);
     numReady = int(found.size());
     if (numReady != 0) break;
     TolvaneFdSet set;
-    for (const auto& [id, connection] : connections) connection->addToSocketSet(set, id);
+    for (const auto& [member, connection] : connections) connection->addToSocketSet(set, member->m_objectId);
     if (set.fdSetSelect(end.left(), forRead, call.sp, call.log, numReady)) {
       again = forRead && numReady > 0;
       for (int i = 0; i < numReady && !forRead; ++i) found.push_back(set.getIdAt(i));
     } else {  // another thread has closed a member
-      again = std::erase_if(connections, [](const auto& one) { return one.second->isSocketInvalid(); }) != 0 &&
-              !connections.empty();
+      again = std::ranges::any_of(connections, isClosed);
     }
   }
   ready = std::move(found);

@@ -115,6 +115,18 @@ void _clsTls::copyTlsSettingsFrom(_clsTls& other) {
   if (chain) m_clientCertChain = std::move(chain);
 }
 
+void _clsTls::replaceSettings(const _clsTls& by) {
+  const CritSecExitor lock(this);
+  copySocksSettingsFrom(by);
+  copyProxySettingsFrom(by);
+  m_sslAllowedCiphers.copyFromX(by.m_sslAllowedCiphers);
+  m_minRsaKeyBits = by.m_minRsaKeyBits;
+  m_sslProtocol = by.m_sslProtocol;
+  m_tlsPinSet.copyFromX(by.m_tlsPinSet);
+  m_requireSslCertVerify = by.m_requireSslCertVerify;
+  m_clientCertChain = by.m_clientCertChain;
+}
+
 ConnectionSettings _clsTls::connectionSettings() {
   const CritSecExitor lock(this);
   ConnectionSettings all{1, m_clientCertChain};

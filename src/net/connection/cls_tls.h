@@ -56,6 +56,7 @@ class _clsTls : public _clsTcp, public SystemCertsHolder {
   bool checkRsaKeySize(uint32_t bits, LogBase& log) const;
   SharedCertChain getClientCertChain() { return read(m_clientCertChain); }  // may be none
   void copyTlsSettingsFrom(_clsTls& other);  // What that leaves open stays: who wants safe connections still gets them
+  void replaceSettings(const _clsTls& by);   // and the proxies, also by none. The way through SSH stays
   ConnectionSettings connectionSettings();
 
   XString m_sslAllowedCiphers;  // in small letters

@@ -643,7 +643,7 @@ test('a set of 50 sockets', async (t) => {
   await untilWaiting(looking);
   must(set, 'Close', 10);
   await looked;
-  assert.ok(looking.GetResultInt() >= 0, looking.ResultErrorText);
+  assert.strictEqual(looking.GetResultInt(), 0, looking.ResultErrorText);
   assert.strictEqual(set.NumSocketsInSet, n - 1);
   assert.strictEqual(set.UserData, '2');
 });
