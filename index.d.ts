@@ -2456,7 +2456,7 @@ export class Ftp2 extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -2490,7 +2490,10 @@ export class Ftp2 extends ReportingObject {
   PercentDoneScale: number;
   /** The port: 21, or 990 with `Ssl`. */
   Port: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** Lists only names. */
   PreferNlst: boolean;
@@ -3357,7 +3360,10 @@ export class Http extends ReportingObject {
   Password: string;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`. */
   ProxyAuthMethod: string;
@@ -3969,7 +3975,7 @@ export class Imap extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -3999,7 +4005,10 @@ export class Imap extends ReportingObject {
   PercentDoneScale: number;
   /** The port of the server: 143, or 993 with `Ssl`. */
   Port: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** Seconds without a byte from the server after which a call gives up, 60 at first. */
   ReadTimeout: number;
@@ -5011,7 +5020,7 @@ export class MailMan extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -5069,7 +5078,10 @@ export class MailMan extends ReportingObject {
   PopSsl: boolean;
   /** The login for the POP3 server. */
   PopUsername: string;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** Seconds without a byte from the server after which a call gives up, 30 at first. */
   ReadTimeout: number;
@@ -5582,7 +5594,10 @@ export class Mht extends ReportingObject {
   NumCacheLevels: number;
   /** The number of folders that `AddCacheRoot` has added. */
   readonly NumCacheRoots: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** When false, archives leave the scripts out of pages that have something to show without them (`<noscript>`). */
   PreferMHTScripts: boolean;
@@ -6967,7 +6982,7 @@ export class SFtp extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -6993,7 +7008,10 @@ export class SFtp extends ReportingObject {
   readonly PasswordChangeRequested: boolean;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** Transferred files keep the time of their last change. */
   PreserveDate: boolean;
@@ -7617,7 +7635,7 @@ export class Socket extends ReportingObject {
    * as at first, all of them have a tunnel through the proxy.
    */
   HttpProxyForHttp: boolean;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -7633,7 +7651,10 @@ export class Socket extends ReportingObject {
   KeepSessionLog: boolean;
   /** The opposite of `LastMethodSuccess`. */
   readonly LastMethodFailed: boolean;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   ListenIpv6: boolean;
   /** The port on which the socket listens. */
   readonly ListenPort: number;
@@ -7660,7 +7681,10 @@ export class Socket extends ReportingObject {
   readonly ObjectId: number;
   /** What `PercentDone` counts to: 100, or up to 100000 for finer steps. */
   PercentDoneScale: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** Bytes received since the connection was made. */
   ReceivedCount: number;
@@ -7668,7 +7692,8 @@ export class Socket extends ReportingObject {
   ReceivedInt: number;
   /**
    * Why the last receive failed: 2 no connection, 5 time-out, 6 aborted, 7 reset by the peer, 10 closed by the
-   * peer, 12 another receive is waiting; 0: it did not.
+   * peer, 12 another receive is waiting; 0: it did not. Some servers don't end TLS before they close, so 10 doesn't
+   * prove that nobody has cut off the rest.
    */
   readonly ReceiveFailReason: number;
   /** How many bytes are read at once. */
@@ -8028,7 +8053,10 @@ export class Spider extends ReportingObject {
   readonly NumSpidered: number;
   /** How many pages wait in the queue. */
   readonly NumUnspidered: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** The HTTP proxy's host name; empty: none. */
   ProxyDomain: string;
@@ -8151,7 +8179,7 @@ export class Ssh extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -8174,7 +8202,10 @@ export class Ssh extends ReportingObject {
   readonly NumOpenChannels: number;
   /** Whether the server wants a new password. */
   readonly PasswordChangeRequested: boolean;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** The most milliseconds that one reading call takes; 0: no limit. */
   ReadTimeoutMs: number;
@@ -8492,7 +8523,7 @@ export class SshTunnel extends ReportingObject {
   HttpProxyAuthMethod: string;
   /** The Windows domain of the proxy login, for NTLM. */
   HttpProxyDomain: string;
-  /** The HTTP proxy to connect through; empty: none. */
+  /** The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`. */
   HttpProxyHostname: string;
   /** The password for the HTTP proxy. */
   HttpProxyPassword: string;
@@ -8520,7 +8551,10 @@ export class SshTunnel extends ReportingObject {
   OutboundBindIpAddress: string;
   /** It is only stored. */
   OutboundBindPort: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** The SOCKS proxy to connect through. It is used when `SocksVersion` is set. */
   SocksHostname: string;
@@ -9252,7 +9286,10 @@ export class Upload extends ReportingObject {
   readonly PercentUploaded: number;
   /** The port of the server. */
   Port: number;
-  /** Takes an IPv6 address where a name has both kinds. */
+  /**
+   * Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries
+   * that first for all hosts.
+   */
   PreferIpv6: boolean;
   /** The HTTP proxy's host name; empty: none. */
   ProxyDomain: string;

@@ -1,5 +1,7 @@
 #include "net/connection/cls_tcp.h"
 
+#include <algorithm>
+
 #include "core/call/global_settings.h"
 #include "net/connection/system_proxy.h"
 
@@ -25,6 +27,19 @@ bool _clsHttpProxyClient::isProxyAuthNtlmDigestNegotiate() const {
   return false;
 }
 
+// Takes the port off a host's end; 0: it has none. An IPv6 address is in brackets then.
+static int32_t takePort(std::string_view& host) {
+  std::string_view port;
+  if (const size_t bracket = host.starts_with('[') ? host.find(']') : host.npos; bracket != host.npos) {
+    port = host.substr(bracket + 1);
+    host = host.substr(1, bracket - 1);
+  } else if (std::ranges::count(host, ':') == 1) {
+    port = host.substr(host.find(':'));
+    host.remove_suffix(port.size());
+  }
+  return port.starts_with(':') ? StringBuffer(port.substr(1)).intValue() : 0;
+}
+
 void _clsHttpProxyClient::getProxyHostPort(bool forHttps, StringBuffer& host, int32_t& port, LogBase& log) {
   if (m_httpProxyHostname.isEmpty() && m_useIEProxy) {
     const LogContextExitor context(log, "GetIEProxySetting");
@@ -37,22 +52,18 @@ void _clsHttpProxyClient::getProxyHostPort(bool forHttps, StringBuffer& host, in
     }
     if (enabled && !proxy.isEmpty()) setProxyFromHostPort(proxy.getString());
   }
-  host.setStringSb(m_httpProxyHostname.getUtf8Sb());
-  port = m_httpProxyPort;
+  std::string_view name = m_httpProxyHostname.view();
+  const int32_t named = takePort(name);
+  host.setString(name);
+  port =
+      named > 0 && m_httpProxyPort == kHttpProxyPort ? named : m_httpProxyPort;  // one that was set on purpose counts
 }
 
 void _clsHttpProxyClient::setProxyFromHostPort(const char* hostAndPort) {
-  std::string_view host = hostAndPort, port;
-  if (const size_t bracket = host.starts_with('[') ? host.find(']') : host.npos; bracket != host.npos) {  // IPv6
-    port = host.substr(bracket + 1);
-    host = host.substr(1, bracket - 1);
-  } else if (const size_t colon = host.find(':'); colon != host.npos) {
-    port = host.substr(colon);
-    host = host.substr(0, colon);
-  }
-  const int32_t number = port.starts_with(':') ? StringBuffer(port.substr(1)).intValue() : 0;
+  std::string_view host = hostAndPort;
+  const int32_t port = takePort(host);
   m_httpProxyHostname.setFromUtf8N(host.data(), host.size());
-  m_httpProxyPort = number > 0 ? number : 80;
+  m_httpProxyPort = port > 0 ? port : kHttpProxyPort;
 }
 
 void _clsHttpProxyClient::copyProxySettingsFrom(const _clsHttpProxyClient& other) {

@@ -29,8 +29,10 @@ class _clsSocksClient {
 
 class _clsHttpProxyClient {
  public:
+  static constexpr int32_t kHttpProxyPort = 80;
+
   XString m_httpProxyHostname;
-  int32_t m_httpProxyPort = 80;
+  int32_t m_httpProxyPort = kHttpProxyPort;
   XString m_httpProxyAuthMethod;  // "basic", "ntlm", "digest", "negotiate", in any case
   XString m_httpProxyUsername, m_httpProxyDomain;
   XBurnAfterUsing m_httpProxyPassword;
@@ -66,7 +68,7 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   int32_t get_SocksVersion() { return read(m_socksVersion); }
   void put_SocksVersion(int32_t version) { write(m_socksVersion, version == 4 || version == 5 ? version : 0); }
 
-  /// The HTTP proxy to connect through; empty: none.
+  /// The HTTP proxy to connect through; empty: none. It may have a port, as in `proxy:3128`.
   void get_HttpProxyHostname(XString& out) { read(m_httpProxyHostname, out); }
   void put_HttpProxyHostname(const XString& host);  // in small letters, without a scheme and slashes
   /// The port of the HTTP proxy, 80 at first.
@@ -121,7 +123,8 @@ class _clsTcp : public ClsBase, public _clsSocksClient, public _clsHttpProxyClie
   /// Milliseconds to wait for a connection, 30000 at first. For what follows, `IdleTimeoutMs` counts.
   int32_t get_ConnectTimeoutMs() { return read(m_connectTimeout).forScript(); }
   void put_ConnectTimeoutMs(int32_t ms) { write(m_connectTimeout, MaxWait::ofScript(ms)); }
-  /// Takes an IPv6 address where a name has both kinds.
+  /// Takes an IPv6 address where a name has both kinds. Once a host could only be reached by IPv4, the process tries that
+  /// first for all hosts.
   bool get_PreferIpv6() { return read(m_preferIpv6); }
   void put_PreferIpv6(bool on) { write(m_preferIpv6, on); }
   /// Why the last connect failed: 0 it did not, 1 no host name, 2 unknown host, 3 no answer from DNS, 4 aborted, 6

@@ -54,6 +54,7 @@ class SocksTalk {
   TolvaneSocket& m_socket;
   _clsTcp& m_settings;
   const MaxWait m_maxWait;
+  Deadline m_end{MaxWait::none()};  // for all answers together
   SocketParams& m_sp;
   LogBase& m_log;
   StringBuffer m_proxyHost, m_user, m_password;
@@ -74,7 +75,10 @@ bool SocksTalk::begin(uint32_t targetPort) {
 }
 
 bool SocksTalk::connectToProxy() {
-  if (m_socket.connectSocket(m_proxyHost.view(), uint32_t(m_proxyPort), m_settings, m_sp, m_log)) return true;
+  if (m_socket.connectSocket(m_proxyHost.view(), uint32_t(m_proxyPort), m_settings, m_sp, m_log)) {
+    m_end = Deadline(m_maxWait);
+    return true;
+  }
   logProxy(false);
   return fail("Failed to connect to # server.");
 }
@@ -89,7 +93,7 @@ bool SocksTalk::send(const char* failure) {
 
 bool SocksTalk::receive(size_t n, const char* failure) {
   uint32_t received;
-  return m_socket.receiveBytesExact(m_answer, uint32_t(n), m_maxWait, received, m_sp, m_log) || fail(failure);
+  return m_socket.receiveBytesExact(m_answer, uint32_t(n), m_end.left(), received, m_sp, m_log) || fail(failure);
 }
 
 bool SocksTalk::connect4(std::string_view host, uint32_t port) {

@@ -125,12 +125,18 @@ test('whoever takes a connection over goes by its proxy, too', async (t) => {
   must(set, 'TakeSocket', taker);
   connect(Object.assign(set, { SelectorIndex: 0 }));
 
-  const direct = await playServer(t, [Infinity]);
+  const direct = await playServer(t, [Infinity], ...Array(2).fill([{ tls: { cert: fs.readFileSync(cert[0]), key: fs.readFileSync(cert[1]) } }, Infinity]));
   const socket = new Socket();
   must(socket, 'Connect', '127.0.0.1', direct.port, false, 5000);
   const other = Object.assign(new Socket(), settings);
   must(other, 'TakeSocket', socket);
   connect(Object.assign(other, { SelectorIndex: 0 }));
+  // A set lends its settings only as long as it has them.
+  Object.assign(other, { SocksVersion: 0, RequireSslCertVerify: true });
+  const reconnect = () => [other.Connect('127.0.0.1', direct.port, true, 5000), other.ConnectFailReason];
+  assert.deepStrictEqual(reconnect(), [false, 106]);
+  other.RequireSslCertVerify = false;
+  assert.deepStrictEqual(reconnect(), [true, 0]);
 });
 
 test('what is said during a connect does not go to the proxy', async (t) => {
@@ -169,10 +175,11 @@ test('odd proxies', async (t) => {
     [http(/\r\n\r\n/, Infinity), 6],
     [http(/\r\n\r\n/, ...Array(20).fill(['H', 100]).flat()), 6],
     [socks(5, /\x02$/, bytes(5, 0), /\xbb$/, bytes(5, 0, 0, 3, 99), ...Array(20).fill(['a', 100]).flat()), 6],
+    [socks(5, /\x02$/, 300, bytes(5, 0), /\xbb$/, 300, bytes(5, 0, 0, 1, 0, 0, 0, 0, 0, 80)), 6],
   ]) {
     const peer = await playServer(t, dialogue);
     const socket = Object.assign(new Socket(), {
-      SocksHostname: '127.0.0.1', SocksPort: peer.port, HttpProxyHostname: '127.0.0.1', HttpProxyPort: peer.port, ...settings,
+      SocksHostname: '127.0.0.1', SocksPort: peer.port, HttpProxyHostname: `http://127.0.0.1:${peer.port}/`, ...settings,
     });
     assert.strictEqual(socket.Connect(host, 443, false, 500), reason === 0, socket.LastErrorText);
     assert.strictEqual(socket.ConnectFailReason, reason, socket.LastErrorText);
