@@ -3,10 +3,20 @@
 #include "core/log/refuse.h"
 #include "io/staged_file.h"
 #include "text/charset.h"
+#include "text/encoding_convert.h"
 #include "text/old_ansi.h"
 #include "text/unicode.h"
 
 namespace tolvane {
+
+// From a charset without Unicode, or back. Bytes that mean nothing in it stand in the text as they are, and so return to
+// the file, which may be in another charset than anybody has said.
+static bool convertKeeping(uint32_t from, uint32_t to, std::string_view text, DataBuffer& out, LogBase& log) {
+  constexpr uint32_t kBytesStay = 7;
+  EncodingConvert converter;
+  converter.setErrorAction(kBytesStay);
+  return converter.EncConvert(from, to, text.data(), text.size(), out, log);
+}
 
 ClsCsv* ClsCsv::createNew() { return new (std::nothrow) ClsCsv; }
 
@@ -63,13 +73,20 @@ bool ClsCsv::loadFile(const XString& path, const XString& charset, LogBase& log)
   DataBuffer bytes;
   if (!bytes.loadFileX(path, log)) return false;
   const int detected = bytes.detectObviousCodePage();
-  int codePage = detected > 0 ? detected : codePageFromName(charset.getUtf8());
+  uint32_t codePage = readingCodePage(uint32_t(detected > 0 ? detected : codePageFromName(charset.getUtf8())));
   if (detected <= 0 && codePage && isOldAnsi(charset.getUtf8(), bytes.view())) codePage = 1252;
-  const std::string_view mark = byteOrderMarkOf(uint32_t(codePage));
+  if (codePage == CodePage::ascii && !bytes.is7bit()) codePage = isUtf8Text(bytes.view()) ? CodePage::utf8 : 1252;
+  const std::string_view mark = byteOrderMarkOf(codePage);
   const bool hasMark = !mark.empty() && bytes.view().starts_with(mark);
   XString text;
-  if (!codePage || !text.setFromDb_cp(codePage, bytes, &log))
-    return refuse("Failed to convert from charset.", "charset", charset, log);
+  DataBuffer utf8;
+  bool ok = false;
+  if (!mark.empty()) {
+    ok = text.setFromDb_cp(int(codePage), bytes, &log);
+  } else if (codePage) {
+    ok = convertKeeping(codePage, CodePage::utf8, bytes.view(), utf8, log) && text.takeUtf8Db(utf8);
+  }
+  if (!ok) return refuse("Failed to convert from charset.", "charset", charset, log);
   m_fileCodePage = codePage;
   m_fileHasMark = hasMark;
   load(text.getUtf8Sb_rw(), log);
@@ -94,27 +111,35 @@ bool ClsCsv::LoadFromString(XString&& text) {
   return frame.done(true);
 }
 
-bool ClsCsv::saveFile(const XString& path, const XString& charset, LogBase& log) {
+bool ClsCsv::encode(uint32_t codePage, bool withMark, DataBuffer& out, LogBase& log) {
   XString text;
   toXString(text);
-  DataBuffer bytes;
-  if (!isKnownCharsetName(charset.getUtf8()) || !text.moveToCharsetBytes(charset.getUtf8(), bytes))
-    return refuse("The table cannot be written in this charset.", "charset", charset, log);
-  return StagedFile::saveEdited(path.getUtf8(), bytes.view(), log);
+  out.clear();
+  if (codePage == m_fileCodePage) {
+    if (byteOrderMarkOf(codePage).empty()) return convertKeeping(CodePage::utf8, codePage, text.view(), out, log);
+  } else if (!text.getUtf8Sb().isValidUtf8()) {
+    DataBuffer utf16;  // in which stray bytes become U+FFFD
+    if (!text.getConverted_cp(CodePage::utf16le, utf16) || !text.setFromDb_cp(CodePage::utf16le, utf16, &log))
+      return false;
+  }
+  return withMark ? text.getConvertedWithPreamble_cp(int(codePage), out) : text.getConverted_cp(int(codePage), out);
 }
 
 bool ClsCsv::SaveFile(const XString& path) {
   MethodFrame frame(*this, "SaveFile");
-  XString text;
   DataBuffer bytes;
-  toXString(text);
-  const auto convert = [&](int32_t codePage, bool mark) {
-    bytes.clear();
-    return mark ? text.getConvertedWithPreamble_cp(codePage, bytes) : text.getConverted_cp(codePage, bytes);
-  };
   // With a letter that the old charset lacks, the file goes on in UTF-8, and says so.
-  const bool ok = convert(m_fileCodePage, m_fileHasMark) || convert(CodePage::utf8, true);
+  const bool ok = encode(m_fileCodePage, m_fileHasMark, bytes, frame.log) ||
+                  encode(CodePage::utf8, true, bytes, frame.log);
   return frame.done(ok && StagedFile::saveEdited(path.getUtf8(), bytes.view(), frame.log));
+}
+
+bool ClsCsv::saveFile(const XString& path, const XString& charset, LogBase& log) {
+  DataBuffer bytes;
+  const int32_t codePage = codePageFromName(charset.getUtf8());
+  if (!codePage || !encode(uint32_t(codePage), false, bytes, log))
+    return refuse("The table cannot be written in this charset.", "charset", charset, log);
+  return StagedFile::saveEdited(path.getUtf8(), bytes.view(), log);
 }
 
 bool ClsCsv::SaveFile2(const XString& path, const XString& charset) {

@@ -94,6 +94,7 @@ class ClsCsv : public ClsBase {
   void write(bool& setting, bool value);
   void load(StringBuffer& text, LogBase& log);
   bool loadFile(const XString& path, const XString& charset, LogBase& log);
+  bool encode(uint32_t codePage, bool withMark, DataBuffer& out, LogBase& log);
   bool saveFile(const XString& path, const XString& charset, LogBase& log);
   bool setCell(int32_t row, int32_t column, std::string_view content);
   int32_t findColumn(const XString& name, LogBase& log);  // -1 is logged
@@ -104,7 +105,7 @@ class ClsCsv : public ClsBase {
   }
 
   _qxGrid m_grid;
-  int32_t m_fileCodePage = CodePage::utf8;  // of the file that was read
+  uint32_t m_fileCodePage = CodePage::utf8;  // of the file that was read
   bool m_fileHasMark = false;
   std::atomic<int64_t> m_loadedBytes{0};
 };

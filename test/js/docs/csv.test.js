@@ -150,6 +150,25 @@ test('files and charsets', () => {
     must(csv, 'SaveFile', dir('out.csv'));
     assert.equal(fs.readFileSync(dir('out.csv'), encoding), text);
   }
+  // What nobody has changed comes back, also from a file in another charset than the one that it is read in.
+  for (const [bytes, charset] of [
+    ['8e4d2c418141', 'ANSI'], // Shift_JIS
+    ['93fa812c41', 'shift_jis'], // a letter that was cut
+    ['8fa2af2c41', 'euc-jp'],
+    ['94ee2c41', 'euc-kr'],
+    ['e92c41', 'us-ascii'],
+  ]) {
+    must(csv, 'LoadFile2', dir('in.csv', Buffer.from(bytes, 'hex')), charset);
+    must(csv, 'SetCell', 1, 0, 'b');
+    must(csv, 'SaveFile', dir('out.csv'));
+    assert.equal(fs.readFileSync(dir('out.csv'), 'hex'), `${bytes}0d0a620d0a`);
+  }
+  must(csv, 'LoadFile2', dir('in.csv', Buffer.from('93fa812c41', 'hex')), 'shift_jis');
+  assert.equal(csv.SaveFile2(dir('out.csv'), 'gbk'), false);
+  must(csv, 'SaveFile2', dir('out.csv'), 'utf-8');
+  assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), '日\uFFFD,A\r\n');
+
+  must(csv, 'LoadFile2', dir('in.csv', Buffer.from('é;b', 'latin1')), 'iso-8859-1');
   must(csv, 'SetCell', 0, 1, '王'); // which Latin-1 lacks
   must(csv, 'SaveFile', dir('out.csv'));
   assert.equal(fs.readFileSync(dir('out.csv'), 'utf8'), '\uFEFFé;王\r\n');
