@@ -111,7 +111,7 @@ int32_t ClsJsonArray::FindObject(const XString& name, const XString& pattern, bo
 
 bool ClsJsonArray::Load(const XString& json) {
   const LightFrame frame(*this, "Load");
-  if (!namesFile(json, '[')) return loadTextOrFile(json, frame.log);
+  if (!namesFile(json, '[')) return loadText(json.view(), frame.log);
   XString text;
   return text.loadTextFile(json.getUtf8(), "utf-8", &frame.log) && loadText(text.view(), frame.log);
 }
@@ -119,20 +119,7 @@ bool ClsJsonArray::Load(const XString& json) {
 bool ClsJsonArray::LoadSb(ClsStringBuilder* json) {
   const LightFrame frame(*this, "LoadSb");
   XString text;
-  return checkObjectArg(json, frame.log) && json->GetAsString(text) && loadTextOrFile(text, frame.log);
-}
-
-bool ClsJsonArray::loadTextOrFile(const XString& text, LogBase& log) {
-  constexpr size_t kLooksLikePathBelow = 200;
-  if (text.getSizeUtf8() < kLooksLikePathBelow && !text.getUtf8Sb().containsChar('[')) {
-    log.LogInfo("Attention: The contents of the JSON should be passed to this method, NOT the file path.");
-    XString content;
-    if (namesFile(text, '[') && content.loadTextFile(text.getUtf8(), "utf-8", &log)) {
-      log.LogDataX("loadedFile", text);
-      return loadText(content.view(), log);
-    }
-  }
-  return loadText(text.view(), log);
+  return checkObjectArg(json, frame.log) && json->GetAsString(text) && loadText(text.view(), frame.log);
 }
 
 bool ClsJsonArray::loadText(std::string_view text, LogBase& log) {

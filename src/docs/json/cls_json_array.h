@@ -69,7 +69,6 @@ class ClsJsonArray : public _clsJsonMixin {
  private:
   JsonNode& makeTopNode(JsonDoc& doc) override;
   bool addAt(const char* method, int32_t index, const JsonItem& item);
-  bool loadTextOrFile(const XString& text, LogBase& log);
   bool loadText(std::string_view text, LogBase& log);
 };
 

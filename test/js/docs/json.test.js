@@ -264,6 +264,11 @@ test('files, builders, bytes, tables and predefined texts', () => {
     for (const bytes of [wide, Buffer.from(wide).swap16()]) assert.equal(load(dir('wide.json', bytes)).Emit(), '{"é":"日本語日本語"}');
   }
   assert.equal(load(dir('array.json', '\uFEFF["é"]'), JsonArray).Emit(), '["é"]');
+  for (const Class of [JsonObject, JsonArray]) { // a text that came from somebody else names no file
+    const path = new tolvane.StringBuilder();
+    path.Append(dir(Class === JsonArray ? 'array.json' : 'object.json'));
+    assert.equal(new Class().LoadSb(path), false);
+  }
   assert.equal(new JsonObject().Load(dir()), false);
   assert.equal(new JsonObject().LoadFile(dir('missing')), false);
 
