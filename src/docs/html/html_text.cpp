@@ -208,10 +208,18 @@ void TextWriter::writeFlowing(std::string_view text, size_t indent, size_t margi
       return;
     }
     const size_t space = words.rfind(' ', passing);
-    const bool breaksAtSpace = space != words.npos && (space > 0 || continuesLine);
-    const size_t next = passing + sizeOfCharacters(words.substr(passing), 1);
-    m_out += words.substr(0, breaksAtSpace ? space : next);
-    words.remove_prefix(breaksAtSpace ? space + 1 : next);
+    size_t end = space;
+    if (space == words.npos || (space == 0 && !continuesLine)) {
+      // A word is broken when it is longer than a line, not because the indentation leaves no room.
+      const size_t fullLine = sizeOfCharacters(words, margin);
+      end = words.substr(0, fullLine + 1).find(' ', passing);
+      if (end == words.npos)
+        end = fullLine == words.size() ? fullLine : passing + sizeOfCharacters(words.substr(passing), 1);
+    }
+    m_out += words.substr(0, end);
+    words.remove_prefix(end);
+    if (words.starts_with(' ')) words.remove_prefix(1);
+    if (words.empty()) return;
     endLine();
     m_out.append(indent, ' ');
   }

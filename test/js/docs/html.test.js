@@ -142,6 +142,7 @@ test('HtmlToText lays a page out', () => {
     ['<a href=u>c</a> d', 'c d', { SuppressLinks: true }],
     ['один два три', 'один два|три', { RightMargin: 8 }],
     ['<blockquote>'.repeat(90) + 'a', `||${' '.repeat(200)}a||`, { RightMargin: 0 }],
+    ['<blockquote>'.repeat(3) + 'deep words', `||${' '.repeat(12)}deep|${' '.repeat(12)}words||`, { RightMargin: 10 }],
     ['<x>'.repeat(600) + 'deep', '[ERROR: Maximum recursion depth exceeded.]'],
   ]) {
     assert.strictEqual(textOf(html, options), text);
