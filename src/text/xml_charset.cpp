@@ -1,6 +1,7 @@
 #include "text/xml_charset.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/bytes/data_buffer.h"
 #include "core/log/log_base.h"
@@ -22,15 +23,32 @@ uint32_t declaredXmlCodePage(std::string_view xml) {
   return !name.isEmpty() && isKnownCharsetName(name.getString()) ? uint32_t(codePageFromName(name.getString())) : 0;
 }
 
+// Whether a text has letters that Windows has added to the charset with this name. Other programs don't know them.
+static bool hasAdditions(std::string_view text, const char* charset, int32_t codePage) {
+  constexpr int32_t kJapanese = 932, kChinese = 936;
+  const auto isAny = [text](auto&& test) { return std::ranges::any_of(text, [&](char c) { return test(uint8_t(c)); }); };
+  if (codePage >= 28591 && codePage <= 28605) return isAny([](uint8_t c) { return (c & 0xE0) == 0x80; });
+  const StringBuffer name(charset);
+  const bool isGb2312 = codePage == kChinese && name.containsSubstring("2312");
+  const bool isShiftJis = codePage == kJapanese && name.containsSubstringNoCase("jis");
+  if (!isGb2312 && !isShiftJis) return false;
+  uint8_t lead = 0;
+  return isAny([&](uint8_t c) {
+    const uint8_t first = std::exchange(lead, 0);
+    if (first) return isGb2312 && (first < 0xA1 || c < 0xA1);
+    const bool isSingle = c < 0x81 || (isShiftJis && c >= 0xA0 && c < 0xE0);
+    if (!isSingle) lead = c;
+    return isShiftJis && (c == 0x87 || c == 0xED || c == 0xEE || c >= 0xFA);
+  });
+}
+
 bool encodeXml(std::string_view utf8, const char* charset, bool withMark, DataBuffer& out, LogBase& log) {
   out.clear();
   EncodingConvert converter;
   const Kept kept =
       withMark ? converter.convertToCharsetWithPreamble(CodePage::utf8, charset, utf8.data(), utf8.size(), out, log)
                : converter.convertToCharset(CodePage::utf8, charset, utf8.data(), utf8.size(), out, log);
-  const int32_t codePage = codePageFromName(charset);
-  const bool isIso8859 = codePage >= 28591 && codePage <= 28605;
-  return kept && !(isIso8859 && std::ranges::any_of(out.view(), [](char c) { return (uint8_t(c) & 0xE0) == 0x80; }));
+  return kept && !hasAdditions(out.view(), charset, codePageFromName(charset));
 }
 
 size_t XmlLetters::plainSize(std::string_view utf8) {

@@ -13,7 +13,8 @@ class LogBase;
 uint32_t declaredXmlCodePage(std::string_view xml);
 
 // XML in the charset that it declares. False when other programs could not read all of it: the charset lacks a letter,
-// or has it only as an addition of Windows to ISO 8859. Such letters take references. Replaces what out holds.
+// or has it only as an addition of Windows to ISO 8859, GB 2312 or Shift_JIS. Such letters take references. Replaces
+// what out holds.
 bool encodeXml(std::string_view utf8, const char* charset, bool withMark, DataBuffer& out, LogBase& log);
 
 // Tells which letters those are. For one thread, while the name of the charset lives.

@@ -18,6 +18,7 @@ TEST(HtmlHelp, FindsTheCharset) {
       {"<meta name=a content='charset=no>'><META HTTP-EQUIV=Content-Type CONTENT='text/html; Charset=big5; x'>", "big5",
        false},
       {"<meta charset=utf-8/>", "utf-8", false},
+      {"<meta http-equiv=content-type content='text/html; a charset = big5 ; x'>", "big5", false},
       {"<meta charset='utf-16'>", "", true},
       {"<?xml version=\"1.0\" encoding=\"koi8-r\"?><meta charset='utf-16'>", "koi8-r", true},
       {"<metadata charset='x'><meta", "", false},

@@ -10,6 +10,7 @@
 #include "docs/html/html_tag.h"
 #include "text/charset.h"
 #include "text/encoding_convert.h"
+#include "text/old_ansi.h"
 
 namespace tolvane {
 
@@ -74,16 +75,20 @@ class MetaTags {
   size_t m_comment = 0, m_commentEnd = 0;  // the last one that was looked at
 };
 
-// What follows "key=" in the content of a META tag.
-std::string_view parameterOf(std::string_view content, std::string_view key) {
-  const size_t at = findNoCase(content, key);
-  if (at == kNone) return {};
-  content = trimmedView(content.substr(at + key.size()));
-  if (content.starts_with('\'') || content.starts_with('"')) return content.substr(1, content.find(content[0], 1) - 1);
-  for (const char stop : {'"', ';', ' '}) {
-    if (const size_t end = content.find(stop); end != kNone) return content.substr(0, end);
+// What follows "name=" in the content of a META tag.
+std::string_view parameterOf(std::string_view content, std::string_view name) {
+  for (size_t at = 0; (at = findNoCase(content, name, at)) != kNone;) {
+    at += name.size();
+    std::string_view value = trimmedView(content.substr(at));
+    if (!value.starts_with('=')) continue;
+    value = trimmedView(value.substr(1));
+    if (value.starts_with('\'') || value.starts_with('"')) return value.substr(1, value.find(value[0], 1) - 1);
+    for (const char stop : {'"', ';', ' '}) {
+      if (const size_t end = value.find(stop); end != kNone) return value.substr(0, end);
+    }
+    return value;
   }
-  return content;
+  return {};
 }
 
 std::string_view quotedValue(std::string_view text, std::string name) {
@@ -157,7 +162,7 @@ bool _qxHtmlHelp::findCharset(std::string_view html, StringBuffer& charset) {
   };
   for (MetaTags meta(html); meta.next();) {
     const std::string_view name = meta.tag.valueOf("charset");
-    if (accept(name.empty() ? parameterOf(meta.contentOfHeader("content-type"), "charset=") : name)) return sawWide;
+    if (accept(name.empty() ? parameterOf(meta.contentOfHeader("content-type"), "charset") : name)) return sawWide;
   }
   const std::string_view declaration = html.substr(std::min(html.find("<?xml "), html.size()));
   accept(quotedValue(declaration.substr(0, declaration.find('>')), "encoding"));
@@ -166,7 +171,11 @@ bool _qxHtmlHelp::findCharset(std::string_view html, StringBuffer& charset) {
 
 void _qxHtmlHelp::getCharsetOfBytes(const DataBuffer& html, StringBuffer& charset) {
   const int32_t codePage = html.detectObviousCodePage();
-  if (codePage <= 0 || !codePageToName(codePage, charset)) getCharset(html.view(), charset);
+  if (codePage > 0 && codePageToName(codePage, charset)) return;
+  getCharset(html.view(), charset);
+  // What has other bytes isn't the ASCII that it claims to be.
+  if (uint32_t(codePageFromName(charset.getString())) == CodePage::ascii && !html.is7bit())
+    charset.setString(isUtf8Text(html.view()) ? "utf-8" : "windows-1252");
 }
 
 bool _qxHtmlHelp::ensureHtmlHeadBody(StringBuffer& html) {
@@ -250,7 +259,7 @@ bool _qxHtmlHelp::getMetaRefreshUrl(std::string_view html, StringBuffer& url) {
   for (MetaTags meta(html); content.empty() && meta.next();) content = meta.contentOfHeader("refresh");
   StringBuffer plain(content);
   plain.replaceAllOccurrences("&amp;", "&");  // its ";" does not end the URL
-  setUrl(parameterOf(plain.view(), "url="), url);
+  setUrl(parameterOf(plain.view(), "url"), url);
   return !url.isEmpty();
 }
 

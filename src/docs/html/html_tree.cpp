@@ -6,6 +6,7 @@
 #include "core/bytes/appender.h"
 #include "core/string/cstring.h"
 #include "core/string/string_buffer.h"
+#include "core/string/text_view.h"
 #include "docs/html/html_entities.h"
 #include "text/utf.h"
 #include "text/xml_charset.h"
@@ -37,7 +38,8 @@ class XmlWriter {
   bool writeDocument(std::string_view encoding) {
     m_out.room(m_tree.bytes.size() + kMarkupPerElement * m_tree.elements.size());
     put("<?xml version=\"1.0\" encoding=\"");
-    putEscaped(encoding, kValue);
+    // Many pages say "utf8", which readers of XML don't know.
+    putEscaped(sameNoCase(encoding, "utf8") ? std::string_view("utf-8") : encoding, kValue);
     put("\"?>\r\n");
     writeElement(0, 0);
     return m_ok;

@@ -98,6 +98,8 @@ test('HtmlToXml reads bytes and files in their charset', () => {
     Buffer.from('\ufeff<meta charset=koi8-r><p>é'),
     Buffer.from('\ufeff<p>é and some more', 'utf16le'),
     Buffer.from('<meta http-equiv=Content-Type content="text/html; charset=utf-8"><p>é'),
+    Buffer.from('<meta charset=us-ascii><p>é', 'latin1'),
+    Buffer.from('<meta charset=us-ascii><p>é'),
   ]) {
     const converter = new tolvane.HtmlToXml();
     must(converter, 'SetHtmlFromFile', dir('in.html', bytes));
@@ -108,6 +110,8 @@ test('HtmlToXml reads bytes and files in their charset', () => {
     assert.match(converter.Html, /^<.*é/);
   }
   const converter = new tolvane.HtmlToXml();
+  converter.Html = '<meta charset=utf8>';
+  assert.match(converter.ToXml(), /^<\?xml version="1.0" encoding="utf-8"/);
   must(converter, 'ConvertFile', dir('in.html', '<p>&#x4E2D;'), dir('out.xml'));
   assert.match(fs.readFileSync(dir('out.xml'), 'latin1'), /^<\?xml .*"iso-8859-1"[^]*&#20013;/);
   must(converter, 'ConvertFile', dir('in.html', Buffer.from('<p>é and more', 'utf16le')), dir('out.xml'));

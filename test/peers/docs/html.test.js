@@ -36,6 +36,19 @@ test('xmllint reads what becomes of tag soup', () => {
   run('xmllint', ['--noout', ...convertAll(pages)]);
 });
 
+test('xmllint reads letters that only Windows has in the charset of a page', () => {
+  const dir = scratch();
+  for (const [charset, letter, text] of [
+    ['gb2312', 'e946', '镕'],
+    ['shift_jis', '8740', '①'],
+    ['iso-8859-1', '80', '€'],
+  ]) {
+    const page = Buffer.concat([Buffer.from(`<meta charset=${charset}><p>`), Buffer.from(letter, 'hex')]);
+    const [xml] = convertAll([dir('page.html', page)]);
+    assert.equal(run('xmllint', ['--xpath', 'string(//text)', xml]).toString().trim(), text);
+  }
+});
+
 // Prints the pages in whose text the letters are not those that Python finds outside the head, scripts and styles.
 const compareLetters = `
 import html, html.parser, json, re, sys
