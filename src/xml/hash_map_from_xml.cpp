@@ -5,21 +5,21 @@
 #include "core/string/string_buffer.h"
 #include "xml/tree/tree_info.h"
 #include "xml/tree/tree_node.h"
+#include "xml/tree/xml_text.h"
 
 namespace tolvane {
 namespace {
 
-// The writer names single bytes, also those within a UTF-8 character.
+// Older texts name single bytes, also those within a UTF-8 character.
 const auto& byteOfEntity() {
   static const auto& table = *new auto([] {
     std::map<std::string, char, std::less<>> entities;
-    for (int byte = 1; byte <= UINT8_MAX; ++byte) {
+    for (int byte = 0x80; byte <= UINT8_MAX; ++byte) {
       StringBuffer text;
       text.appendChar(char(byte));
       text.encodeHtmlEntitiesAnsi();
       if (text.getSize() > 1) entities.emplace(text.view(), char(byte));
     }
-    entities.emplace("&#13;", '\r');
     return entities;
   }());
   return table;
@@ -38,6 +38,7 @@ std::string textOf(const TreeNode* node) {
     text += entity != entities.end() ? entity->second : stored[0];
     stored.remove_prefix(entity != entities.end() ? entity->first.size() : 1);
   }
+  text.resize(xml::decodeEntitiesAndNumbers(text.data(), text.size()));
   return text;
 }
 

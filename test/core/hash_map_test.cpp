@@ -116,7 +116,7 @@ TEST(HashMap, DumpsAsXml) {
   EXPECT_TRUE(map.toXml(xml));
   EXPECT_STREQ(xml.getUtf8(),
                "<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n"
-               "<e><k>&lt;k&gt;</k><v>a&amp;&Atilde;&copy;</v></e>\r\n</hashtable>\r\n");
+               "<e><k>&lt;k&gt;</k><v>a&amp;\xC3\xA9</v></e>\r\n</hashtable>\r\n");
 }
 
 TEST(StringSeen, RemembersTexts) {

@@ -5,11 +5,11 @@
 
 namespace tolvane {
 
-static bool appendEntityEncoded(std::string_view text, XString& out) {
-  StringBuffer encoded(text);
-  encoded.encodeHtmlEntitiesAnsi();              // byte by byte, also inside UTF-8
-  encoded.replaceAllOccurrences("\r", "&#13;");  // which readers of XML take for a part of a line end
-  return out.appendSbUtf8(encoded);
+static bool appendEscaped(std::string_view text, XString& out) {
+  StringBuffer escaped(text);
+  escaped.escapeXmlChars();
+  escaped.replaceAllOccurrences("\r", "&#13;");  // which readers of XML take for a part of a line end
+  return out.appendSbUtf8(escaped);
 }
 
 bool _qxHashMap::toXml(XString& out) const {
@@ -17,8 +17,8 @@ bool _qxHashMap::toXml(XString& out) const {
   if (!list(items)) return false;
   bool ok = out.appendUtf8("<?xml version=\"1.0\" encoding=\"utf-8\"?>\r\n<hashtable>\r\n");
   for (auto& [key, value] : items) {
-    ok = ok && out.appendUtf8("<e><k>") && appendEntityEncoded(key, out) && out.appendUtf8("</k><v>") &&
-         (!value || appendEntityEncoded(value->view(), out)) && out.appendUtf8("</v></e>\r\n");
+    ok = ok && out.appendUtf8("<e><k>") && appendEscaped(key, out) && out.appendUtf8("</k><v>") &&
+         (!value || appendEscaped(value->view(), out)) && out.appendUtf8("</v></e>\r\n");
   }
   return ok && out.appendUtf8("</hashtable>\r\n");
 }

@@ -335,6 +335,17 @@ test('a Hashtable comes back from its XML', () => {
     text.SetString(broken);
     equal(copy.AddFromXmlSb(text), false);
   }
+  must(table, 'Clear');
+  must(table, 'AddStr', 'k', 'é&');
+  text.Clear();
+  must(table, 'ToXmlSb', text);
+  equal(load(text.GetAsString()).GetChildContent('e|v'), 'é&');
+
+  // as older versions and other programs write it
+  must(text, 'SetString', '<t><e><k>old</k><v>&Atilde;&copy;&amp;eacute;</v></e><e><k>&#x4E2D;</k><v>&#233;&apos;</v></e></t>');
+  must(copy, 'AddFromXmlSb', text);
+  equal(copy.LookupStr('old'), 'é&eacute;');
+  equal(copy.LookupStr('中'), "é'");
 });
 
 test('hostile documents', () => {
