@@ -63,9 +63,10 @@ bool encodeByEncodingMode(int32_t mode, const void* bytes, size_t n, StringBuffe
     case EncodingMode::fingerprint:
       return encodeHex(p, n, mode != EncodingMode::hex, mode == EncodingMode::fingerprint, out);
     case EncodingMode::url:
+      return ContentCoding::urlEncode(p, n, out);
     case EncodingMode::urlRfc3986:
     case EncodingMode::urlOauth:
-      return ContentCoding::urlEncode(p, n, out);
+      return ContentCoding::percentEncodeRfc3986(p, n, out);
     case EncodingMode::urlRfc1738:
       return ContentCoding::urlEncodeRfc1738(p, n, out);
     case EncodingMode::urlRfc2396:

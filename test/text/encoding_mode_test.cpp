@@ -53,6 +53,8 @@ TEST(EncodingModes, BothWays) {
       {"fingerprint", "fb:ff:20:63:61:66:c3:a9:2c"},
       {"url", "%FB%FF%20caf%C3%A9,"},
       {"url_rfc2396", "%FB%FF%20caf%C3%A9%2C"},
+      {"url_rfc3986", "%FB%FF%20caf%C3%A9%2C"},
+      {"url_oauth", "%FB%FF%20caf%C3%A9%2C"},
       {"base32", "7P7SAY3BM3B2SLA="},
       {"decimal", "4648516565450010896684"},
       {"declist", "251,255,32,99,97,102,195,169,44"},
