@@ -748,7 +748,11 @@ export class Charset extends LoggingObject {
   CharsetToCodePage(name: string): number;
   /** The name of a charset by its number. */
   CodePageToCharset(codePage: number): string | null;
-  /** Converts bytes. A character that the target lacks is a failure; the result has the rest. */
+  /**
+   * Converts bytes. A character that the target lacks is a failure; the result has the rest. Bytes that mean
+   * nothing in `FromCharset` are none, and are left out unless `ErrorAction` says otherwise: `VerifyData` finds
+   * them.
+   */
   ConvertData(bytes: Buffer | ArrayBufferView): Bytes;
   /**
    * Converts a file, with a byte-order mark where the target has one. A character that the target lacks is a

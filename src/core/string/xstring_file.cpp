@@ -47,8 +47,12 @@ bool XString::loadTextFile(const char* path, const char* charset, LogBase* log) 
     out.LogError("Unrecognized fromCharset");
     out.LogData("charsetName", name.c_str());
   }
-  const bool isOld = bytes.detectObviousCodePage() < 0 && isOldAnsi(name.c_str(), bytes.view());
-  if (isOld ? setFromDb_cp(1252, bytes, log) : setFromDbCharset(name.c_str(), bytes, log)) return true;
+  const int obvious = bytes.detectObviousCodePage();
+  const std::string_view mark = obvious > 0 ? byteOrderMarkOf(uint32_t(obvious)) : "";
+  int codePage = 0;
+  if (!mark.empty() && bytes.view().starts_with(mark)) codePage = obvious;  // a mark says more than a name
+  if (obvious < 0 && isOldAnsi(name.c_str(), bytes.view())) codePage = 1252;
+  if (codePage ? setFromDb_cp(codePage, bytes, log) : setFromDbCharset(name.c_str(), bytes, log)) return true;
   out.LogData("charset", name.c_str());
   out.LogError("The file is not a text in this charset, or its NUL bytes make it look like UTF-16.");
   return false;
