@@ -193,7 +193,7 @@ class Rfc822Reader {
 bool isIso8601(std::string_view date) {
   if (date.size() < 11 || date[4] != '-' || date[7] != '-') return false;
   const std::string_view zone = trimmedView(date.substr(date.find_last_of(kDigits) + 1));
-  return date[10] == 'T' || (date[10] == ' ' && (zone.empty() || zone == "Z" || zone == "UTC" || zone == "GMT"));
+  return date[10] == 'T' || date[10] == 't' || (date[10] == ' ' && (zone.empty() || zone == "Z" || zone == "UTC" || zone == "GMT"));
 }
 
 bool giveUp(TolvaneSysTime& value, LogBase& log) {

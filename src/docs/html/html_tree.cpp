@@ -58,8 +58,11 @@ class XmlWriter {
     put("<", name);
     if (index == 0) declarePrefixes();
     for (const HtmlTree::Attribute& attribute : m_tree.attributesOf(element)) {
-      put(" ", m_tree.textOf(attribute.name), "=\"");
-      putEscaped(m_tree.textOf(attribute.value), kValue);
+      const std::string_view attributeName = m_tree.textOf(attribute.name), value = m_tree.textOf(attribute.value);
+      // No reader takes these: a prefix without a namespace, and one for the prefix that has its own.
+      if (attributeName.starts_with("xmlns:") && (value.empty() || attributeName == "xmlns:xml")) continue;
+      put(" ", attributeName, "=\"");
+      putEscaped(value, kValue);
       put("\"");
     }
     if (!hasChildren && element.content.length == 0) return put("/>\r\n");

@@ -56,6 +56,7 @@ test('HtmlToXml closes what pages leave open', () => {
     ['<table><caption>a<colgroup><col><tr><td>b</table>c', '<table><caption>[a]</caption><colgroup><col/></colgroup><tr><td>[b]</td></tr></table>[c]'],
     ['<video><source><source></source><track></video><source>a</source>', '<video><source/><source/><track/></video><source>[a]</source>'],
     ['<li><svg><line/></svg>a', '<li><svg><line/></svg>[a]</li>'],
+    ['<p xmlns:b="" xmlns:xml="x" xmlns:c="y">a', '<p xmlns:c="y">[a]</p>'],
     ['< p >sort < in.txt > out, a < b and c > d< /p >', '<p>[sort &lt; in.txt &gt; out, a &lt; b and c &gt; d]</p>'],
     ['<p>5<6 &amp; 7>2, a <- b -> c<i>d</i><_e>f', '<p>[5&lt;6 &amp; 7&gt;2, a &lt;- b -&gt; cd]<_e>[f]</_e></p>'],
     ['<p><b>bold</b> text<hr>a < b</p><p', '<p>[bold text]<hr/>[a &lt; b]</p>'],
