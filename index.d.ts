@@ -9140,7 +9140,7 @@ export class Task extends LoggingObject {
   RemoveProgressInfo(index: number): void;
   /**
    * Makes the call on another thread and then calls back, with another object for the same task; without a function
-   * it makes the call at once and waits.
+   * it makes the call at once and waits. A task runs once: after that, this only calls back.
    */
   Run(callback?: (task: Task) => void): boolean;
   /** Waits that many milliseconds and blocks the script meanwhile. */
@@ -9173,7 +9173,7 @@ export class TaskChain extends LoggingObject {
   GetTask(index: number): Task | null;
   /**
    * Makes the call on another thread and then calls back, with another object for the same task; without a function
-   * it makes the call at once and waits.
+   * it makes the call at once and waits. A task runs once: after that, this only calls back.
    */
   Run(callback?: (task: TaskChain) => void): boolean;
   /** Waits that many milliseconds and blocks the script meanwhile. */
