@@ -750,8 +750,7 @@ export class Charset extends LoggingObject {
   CodePageToCharset(codePage: number): string | null;
   /**
    * Converts bytes. A character that the target lacks is a failure; the result has the rest. Bytes that mean
-   * nothing in `FromCharset` are none, and are left out unless `ErrorAction` says otherwise: `VerifyData` finds
-   * them.
+   * nothing in `FromCharset` fail nothing, and become U+FFFD if the target has it: `VerifyData` finds them.
    */
   ConvertData(bytes: Buffer | ArrayBufferView): Bytes;
   /**

@@ -74,7 +74,8 @@ void ClsCharset::SetErrorString(const XString& text, const XString& charset) {
 
 EncodingConvert ClsCharset::newConverter() const {
   EncodingConvert converter;
-  converter.setErrorAction(uint32_t(m_errorAction));
+  // Unless the script has chosen, bytes that mean nothing read as U+FFFD, as everywhere.
+  if (m_errorAction != 0) converter.setErrorAction(uint32_t(m_errorAction));
   converter.setAltToCodePage(m_altToCodePage);
   converter.setErrorBytes(m_errorBytes.getData(), int(m_errorBytes.getSize()));
   return converter;

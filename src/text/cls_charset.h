@@ -44,7 +44,7 @@ class ClsCharset : public ClsFileHelpers {
   void get_LastOutputAsQP(XString& out) { showAsQuotedPrintable(m_lastOutput, out); }
 
   /// Converts bytes. A character that the target lacks is a failure; the result has the rest. Bytes that mean nothing in
-  /// `FromCharset` are none, and are left out unless `ErrorAction` says otherwise: `VerifyData` finds them.
+  /// `FromCharset` fail nothing, and become U+FFFD if the target has it: `VerifyData` finds them.
   bool ConvertData(const DataBuffer& bytes, DataBuffer& out);
   /// The bytes of a text in `ToCharset`.
   bool ConvertFromUnicode(const XString& text, DataBuffer& out);

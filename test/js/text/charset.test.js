@@ -135,6 +135,9 @@ test('Charset converts files', () => {
     assert.match(convert({}, 'HtmlEntityDecodeFile', page), /é日$/);
   }
 
+  // letters of Windows-1252 in what is called UTF-8
+  assert.strictEqual(charsetWith({}).ConvertToUnicode(Buffer.from('Größe', 'latin1')), 'Gr\uFFFD\uFFFDe');
+
   const file = dir('kept', 'text');
   for (const method of ['ConvertFile', 'ConvertHtmlFile', 'HtmlEntityDecodeFile']) {
     assert.strictEqual(charsetWith({ ToCharset: 'euc-tw' })[method](file, file), false);
