@@ -201,10 +201,12 @@ bool ScpTree::upload(const XString& localRoot, string_view remoteRoot) {
 constexpr char kPlace[] = R"(s=
 trap '[ -z "$s" ] || rm -rf "$s"' 0
 place() {
-d=$1; shift
-for f; do if [ -L "$d$f" ] || { [ -e "$d$f" ] && [ ! -O "$d$f" ]; }
+d=$1; replaces=; shift
+for f; do [ -e "$d$f" ] || [ -L "$d$f" ] || continue
+replaces=1
+if [ -L "$d$f" ] || [ ! -O "$d$f" ]
 then cat "$s/$f" >"$d$f" && { touch -r "$s/$f" "$d$f"; rm -f "$s/$f"; }; fi; done
-keepRights "$@"
+[ -z "$replaces" ] || keepRights "$@"
 n=$#; while [ $n -gt 0 ]; do [ -e "$s/$1" ] && set -- "$@" "$s/$1"; shift; n=$((n-1)); done
 [ $# = 0 ] || mv -f "$@" "$d"
 for f; do [ -e "$f" ] && printf '%s\n' "${f##*/}"; done
