@@ -94,6 +94,27 @@ class ModeWriter {
   bool m_pairs = false;
 };
 
+// Pairs whose bytes have their highest bit set, up to lastRow. What is none of them is left out, and the answer false.
+bool writeEuc(const void* data, size_t size, uint8_t lastRow, ModeWriter& to, char doubled = 0) {
+  const uint8_t* p = static_cast<const uint8_t*>(data);
+  const uint8_t* const end = p + size;
+  bool whole = true;
+  while (p < end) {
+    const uint8_t c = *p++;
+    if (c < 0x80) {
+      to.byte(c);
+      if (doubled && c == doubled) to.byte(c);
+    } else if (p < end && c >= 0xA1 && c <= lastRow && *p >= 0xA1) {
+      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
+    } else {
+      if (p < end && c > 0x80 && c < 0xFF) p++;
+      whole = false;
+    }
+  }
+  to.setMode(false);
+  return whole;
+}
+
 }  // namespace
 
 void Japanese::iso2022JpToShiftJis(const void* data, size_t size, DataBuffer& out) {
@@ -225,22 +246,7 @@ bool Korean::eucKrToIso2022Kr(const void* data, size_t size, DataBuffer& out) {
   if (!data || size == 0) return true;
   ModeWriter to(out, "\x0E", "\x0F");
   to.raw("\x1B$)C");
-  const uint8_t* p = static_cast<const uint8_t*>(data);
-  const uint8_t* const end = p + size;
-  bool whole = true;
-  while (p < end) {
-    const uint8_t c = *p++;
-    if (c < 0x80) {
-      to.byte(c);
-    } else if (p < end && c >= 0xA1 && *p >= 0xA1) {
-      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
-    } else {
-      if (p < end && c > 0x80 && c < 0xFF) p++;
-      whole = false;
-    }
-  }
-  to.setMode(false);
-  return whole;
+  return writeEuc(data, size, 0xFE, to);
 }
 
 void Chinese::hzToGb2312(const void* data, size_t size, DataBuffer& out) {
@@ -266,23 +272,7 @@ void Chinese::hzToGb2312(const void* data, size_t size, DataBuffer& out) {
 
 bool Chinese::gb2312ToHz(const void* data, size_t size, DataBuffer& out) {
   ModeWriter to(out, "~{", "~}");
-  const uint8_t* p = static_cast<const uint8_t*>(data);
-  const uint8_t* const end = p + size;
-  bool whole = true;
-  while (p < end) {
-    const uint8_t c = *p++;
-    if (c < 0x80) {
-      to.byte(c);
-      if (c == '~') to.byte(c);
-    } else if (p < end && c >= 0xA1 && c <= 0xF7 && *p >= 0xA1) {
-      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
-    } else {
-      if (p < end && c > 0x80) p++;
-      whole = false;
-    }
-  }
-  to.setMode(false);
-  return whole;
+  return writeEuc(data, size, 0xF7, to, '~');
 }
 
 }  // namespace tolvane
