@@ -252,7 +252,7 @@ bool TlsProtocol::failHandshake(const char* why, uint32_t alert, uint32_t reason
 
 bool TlsProtocol::failHandshakeIo(const char* why, uint32_t reason, TlsIo& io) {
   if (why) io.log.LogError(why);
-  if (!io.sp.m_failReason) io.sp.m_failReason = reason;
+  if (!io.sp.m_failReason) io.sp.m_failReason = io.sp.m_aborted ? uint32_t(kFailAborted) : reason;
   return false;
 }
 

@@ -139,17 +139,17 @@ test('whoever takes a connection over goes by its proxy, too', async (t) => {
   assert.deepStrictEqual(reconnect(), [true, 0]);
 });
 
-test('what is said during a connect does not go to the proxy', async (t) => {
-  for (const settings of [{ SocksVersion: 5 }, {}]) {
-    const proxy = await playServer(t, [/^(\x05\x01\x00|CONNECT[^]*\r\n\r\n)/, Infinity]);
+test('what is said during a connect goes nowhere, and the connect can be ended', async (t) => {
+  for (const settings of [{ SocksVersion: 5 }, {}, { HttpProxyHostname: '' }]) {
+    const proxy = await playServer(t, [/^(\x05\x01\x00|CONNECT[^]*\r\n\r\n|\x16)/, Infinity]);
     const socket = Object.assign(new Socket(), {
       SocksHostname: '127.0.0.1', SocksPort: proxy.port, HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port, ...settings,
     });
-    const connecting = socket.ConnectAsync('127.0.0.1', 443, true, 5000);
+    const connecting = socket.ConnectAsync('127.0.0.1', proxy.port, true, 5000);
     const ended = new Promise((resolve) => connecting.Run(resolve));
     await untilWaiting(connecting);
     assert.deepStrictEqual([socket.IsConnected, socket.SendString('secret'), socket.ReceiveString()], [false, false, null]);
-    assert.strictEqual(socket.Connect('127.0.0.1', 443, true, 5000), false);
+    assert.strictEqual(socket.Connect('127.0.0.1', proxy.port, true, 5000), false);
     must(socket, 'Close', 10);
     await ended;
     assert.deepStrictEqual([connecting.TaskSuccess, socket.ConnectFailReason], [false, 4]);
