@@ -10074,7 +10074,8 @@ export class Xmp extends LoggingObject {
 
 /**
  * Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
- * - Of a link, what it leads to is packed, folders as well.
+ * - Of a link, what it leads to is packed, folders as well. One that another program has packed as such comes out
+ *   as a file that holds its path.
  * - Access rights are not kept: a program that comes out has to be made executable again.
  * - What is added under the name of an entry stands beside that entry: delete the old one first.
  * - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for

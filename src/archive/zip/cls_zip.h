@@ -23,7 +23,8 @@ struct ZipSettings;
 struct qxFileInfo;
 
 /// Zip archives: add files and data, then `WriteZip`; or `OpenZip`, then `Unzip`.
-/// - Of a link, what it leads to is packed, folders as well.
+/// - Of a link, what it leads to is packed, folders as well. One that another program has packed as such comes out as a
+///   file that holds its path.
 /// - Access rights are not kept: a program that comes out has to be made executable again.
 /// - What is added under the name of an entry stands beside that entry: delete the old one first.
 /// - While `WriteZip` runs, the entries refuse changes. Afterwards the old `ZipEntry` objects name nothing: ask for new
