@@ -6,7 +6,7 @@
 namespace tolvane {
 
 std::string FlatNames::nameFor(std::string name, std::string_view wholePath) {
-  const size_t dot = std::min(name.rfind('.'), name.size());
+  const size_t dot = finalPart(name).find('.') == name.npos ? name.size() : name.rfind('.');
   std::string own = name;
   for (int n = 2; m_paths.try_emplace(own, wholePath).first->second != wholePath; ++n)
     own = name.substr(0, dot) + '_' + std::to_string(n) + name.substr(dot);

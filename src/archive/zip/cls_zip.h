@@ -250,9 +250,9 @@ class ClsZip : public ClsBase {
   bool appendAll(const char* method, const std::vector<std::string>& patterns, Walk walk);
   bool appendFileEx(const XString& pattern, Walk& walk, LogBase& log);
   bool appendTree(const AddPath& path, Walk& walk, LogBase& log);
-  bool appendOneFileOrDir(const AddPath& path, Walk& walk, LogBase& log);
+  bool appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogBase& log);
   bool mayWrite(LogBase& log);
-  bool addFile(const std::string& name, const qxFileInfo& file, ProgressEvent* events);
+  bool addFile(std::string name, const qxFileInfo& file, ProgressEvent* events);
   bool isExcluded(const std::string& relativePath, LogBase& log) const;
   int32_t unzipCommon(const char* method, const XString& directory, const ZipSelection& selection,
                       ProgressEvent* events);

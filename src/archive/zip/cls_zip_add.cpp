@@ -257,16 +257,11 @@ struct ClsZip::Walk {
   bool recurse, saveExtraPath, includeHidden;
   ProgressEvent* events;
   uint32_t numAdded = 0;
-  FlatNames flatNames = {};
-
-  // Without their folders, several files may have one name.
-  std::string nameOf(const std::string& name, const qxFileInfo& file, const ZipSettings& settings) {
-    return settings.discardPaths ? flatNames.nameFor(name, file.path) : name;
-  }
 };
 
 // False when the application wants no more.
-bool ClsZip::addFile(const std::string& name, const qxFileInfo& file, ProgressEvent* events) {
+bool ClsZip::addFile(std::string name, const qxFileInfo& file, ProgressEvent* events) {
+  if (m_system->settings()->discardPaths && !file.isDirectory) name = m_system->flatNameFor(std::move(name), file.path);
   m_system->addEntry(std::make_shared<ZipEntryFile>(name, file));
   if (!events || file.isDirectory) return true;
   bool abort = false;
@@ -282,21 +277,21 @@ static bool applicationSkips(const qxFileInfo& file, ProgressEvent* events) {
   return skip;
 }
 
-bool ClsZip::appendOneFileOrDir(const AddPath& path, Walk& walk, LogBase& log) {
+bool ClsZip::appendOneFileOrDir(const AddPath& path, ProgressEvent* events, LogBase& log) {
   LogContextExitor context(log, "appendOneFileOrDir");
   path.describe("FileNameOrDir", *m_system->settings(), log);
   if (path.kind == AddPath::kDirectory) {
     log.LogInfo("Appending directory...");
     const bool baseHasName = path.savesExtraPath && !path.inZipBase.empty();
-    return addFile(nameInZip(path.inZipBase, baseHasName ? "" : finalPart(path.full)) + '/', path.file, walk.events);
+    return addFile(nameInZip(path.inZipBase, baseHasName ? "" : finalPart(path.full)) + '/', path.file, events);
   }
   FileStatus status;
   if (!FileSys::checkRegularFile(path.full.c_str(), status, log))
     return refuse("File or directory not found.", "currentWorkingDirectory", currentDirectory().c_str(), log);
   qxFileInfo file;
   file.setFrom(path.full, status);
-  applicationSkips(file, walk.events);  // told, not asked: the file was named
-  addFile(nameInZip(path.inZipBase, walk.nameOf(path.namePart, file, *m_system->settings())), file, walk.events);
+  applicationSkips(file, events);  // told, not asked: the file was named
+  addFile(nameInZip(path.inZipBase, path.namePart), file, events);
   return true;
 }
 
@@ -320,8 +315,7 @@ bool ClsZip::appendTree(const AddPath& path, Walk& walk, LogBase& log) {
         applicationSkips(file, walk.events))
       continue;
     ++walk.numAdded;
-    const std::string& below = settings->discardPaths ? file.name : file.relativePath;
-    const std::string name = nameInZip(path.inZipBase, walk.nameOf(below, file, *settings));
+    const std::string name = nameInZip(path.inZipBase, settings->discardPaths ? file.name : file.relativePath);
     if (!addFile(name, file, walk.events)) break;
   }
   log.LogDataUint32("numAdded", walk.numAdded - numBefore);
@@ -331,7 +325,7 @@ bool ClsZip::appendTree(const AddPath& path, Walk& walk, LogBase& log) {
 bool ClsZip::appendFileEx(const XString& pattern, Walk& walk, LogBase& log) {
   LogContextExitor context(log, "appendFileEx");
   const AddPath path(pattern, walk.saveExtraPath, *m_system->settings());
-  if (path.kind == AddPath::kFile) return appendOneFileOrDir(path, walk, log) && ++walk.numAdded;
+  if (path.kind == AddPath::kFile) return appendOneFileOrDir(path, walk.events, log) && ++walk.numAdded;
   path.describe("FilePattern", *m_system->settings(), log);
   log.LogDataLong("recurse", walk.recurse);
   log.LogDataLong("saveExtraPath", walk.saveExtraPath);
@@ -373,9 +367,8 @@ bool ClsZip::AppendMultiple(ClsStringArray* patterns, bool recurse, ProgressEven
 
 bool ClsZip::AppendOneFileOrDir(const XString& path, bool saveExtraPath, ProgressEvent* events) {
   MethodFrame frame(*this, "AppendOneFileOrDir");
-  Walk walk{false, saveExtraPath, true, events};
   return frame.done(m_system->mayChange(frame.log) &&
-                    appendOneFileOrDir(AddPath(path, saveExtraPath, *m_system->settings()), walk, frame.log));
+                    appendOneFileOrDir(AddPath(path, saveExtraPath, *m_system->settings()), events, frame.log));
 }
 
 }  // namespace tolvane

@@ -203,6 +203,7 @@ void ZipSystem::clear() {
 void ZipSystem::dropEntries() {
   const std::lock_guard lock(m_lock);
   m_whyNotEmpty = nullptr;
+  m_flatNames = {};
   m_entries.clear();
   m_archives.clear();
   m_opened = nullptr;
@@ -278,6 +279,11 @@ uint64_t ZipSystem::addEntry(std::shared_ptr<ZipEntryBase> entry) {
   entry->id = drawIds(1);
   count(*entry, 1);
   return m_entries.emplace_back(std::move(entry))->id;
+}
+
+std::string ZipSystem::flatNameFor(std::string name, std::string_view path) {
+  const std::lock_guard lock(m_lock);
+  return m_flatNames.nameFor(std::move(name), path);
 }
 
 uint64_t ZipSystem::addData(std::string name, DataBuffer& bytes) {

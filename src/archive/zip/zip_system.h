@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "archive/entry_name.h"
 #include "archive/zip/zip_entries.h"
 #include "crypto/secret.h"
 #include "platform/system.h"
@@ -86,8 +87,9 @@ class ZipSystem {
 
   // ---- the list; null where there is no such entry. No change succeeds while it is frozen ----
 
-  uint64_t addEntry(std::shared_ptr<ZipEntryBase> entry);  // gives its id
-  uint64_t addData(std::string name, DataBuffer& bytes);   // takes them over; 0 when memory runs out
+  uint64_t addEntry(std::shared_ptr<ZipEntryBase> entry);            // gives its id
+  std::string flatNameFor(std::string name, std::string_view path);  // of a file that is added without its folders
+  uint64_t addData(std::string name, DataBuffer& bytes);             // takes them over; 0 when memory runs out
   bool removeEntry(uint64_t id);
   // Changes a copy, which takes the entry's place. The change runs under the lock.
   bool changeEntry(uint64_t id, const std::function<void(ZipEntryBase&)>& change);
@@ -130,6 +132,7 @@ class ZipSystem {
   std::set<std::string> m_unreadable;  // the files that could not be opened
   const char* m_whyNotEmpty = nullptr;
   int m_frozen = 0;
+  FlatNames m_flatNames;
   mutable std::optional<size_t> m_fileCount;  // once somebody has asked
   std::atomic<int64_t> m_heapBytes{0};
   // The entries up to an id, by name; of equal names the earlier comes first. Searches carry it on as far as they need.

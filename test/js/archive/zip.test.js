@@ -133,14 +133,12 @@ test('the search by name follows renaming and deleting, and finds the first of e
 
 test('paths on disk become names', () => {
   for (const name of ['docs/a.txt', 'docs/b.TMP', 'docs/.hidden', 'docs/Cache/c.txt', 'top']) dir(`tree/${name}`, name);
-  for (const name of ['twins/a/x.txt', 'twins/b/x.txt']) dir(name, name);
   const [root, docs] = [dir('tree'), dir('tree/docs')];
   const cases = [
     [{}, 'AppendFiles', ['docs/*.txt', false], ['docs/a.txt']],
     [{}, 'AppendFiles', ['../tree/./docs/*.txt', true], ['tree/docs/a.txt', 'tree/docs/Cache/c.txt']],
     [{ PathPrefix: 'pre' }, 'AppendFiles', ['docs/a.txt', false], ['pre/docs/a.txt']],
     [{ PathPrefix: 'pre/', DiscardPaths: true }, 'AppendFiles', ['docs/*.txt', true], ['pre/a.txt', 'pre/c.txt']],
-    [{ DiscardPaths: true }, 'AppendFiles', [dir('twins'), true], ['x.txt', 'x_2.txt']],
     [{}, 'AppendFiles', [docs, true], ['.hidden', 'a.txt', 'b.TMP', 'Cache/', 'Cache/c.txt']],
     [{}, 'AppendFilesEx', [`${docs}/*`, false, true, false, false, true], ['a.txt', 'b.TMP'].map((n) => `${docs.slice(1)}/${n}`)],
     [{}, 'AppendOneFileOrDir', [docs, false], ['docs/']],
@@ -151,6 +149,14 @@ test('paths on disk become names', () => {
     must(zip, method, ...args);
     assert.deepStrictEqual(names(opened(must(zip, 'WriteToMemory'))), expected, `${method} ${args}`);
   }
+
+  const flat = make({ DiscardPaths: true, PathPrefix: 'a.b/' });
+  for (const name of ['twins/1/x', 'twins/2/x', 'twins/3/x']) must(flat, 'AppendFiles', dir(name, name), false);
+  assert.deepStrictEqual(names(flat), ['a.b/x', 'a.b/x_2', 'a.b/x_3']);
+  const folder = make();
+  must(folder, 'AppendNewDir', 'void');
+  const kept = opened(must(folder, 'WriteToMemory'), { DiscardPaths: true });
+  assert.deepStrictEqual(names(opened(must(kept, 'WriteToMemory'))), ['void/']);
 
   const zip = make();
   const patterns = new tolvane.StringArray();
