@@ -145,7 +145,7 @@ Protection ZipWriter::protectionFor(const ZipEntryBase& entry) const {
 
 bool ZipWriter::writeEntries() {
   for (const ZipEntryPtr& entry : m_entries) {
-    if (m_settings->discardPaths && entry->isDirectory()) continue;
+    if (m_settings->discardPaths && entry->kind() == ZipEntryBase::kDirectory) continue;  // a new one
     if (!announceAndWrite(*entry)) return false;
     if (aborted()) return refuse("aborted by application", m_log);
   }
