@@ -93,7 +93,10 @@ void ClsZipEntry::put_FileName(const XString& name) {
 // ---- the time ----
 
 static auto settingTime(int64_t unixTime) {
-  return [time = zip::DosTime::fromUnixTime(unixTime)](ZipEntryBase& entry) { entry.time = time; };
+  return [=](ZipEntryBase& entry) {
+    entry.time = zip::DosTime::fromUnixTime(unixTime);
+    entry.utcTime = unixTime;
+  };
 }
 
 void ClsZipEntry::get_FileDateTimeStr(XString& out) {

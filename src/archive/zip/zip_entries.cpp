@@ -119,5 +119,6 @@ bool ZipEntryData::append(std::string_view bytes) {
 ZipContent ZipEntryData::openContent(LogBase&) const { return contentOf(m_bytes); }
 
 zip::DosTime ZipEntryData::getFileTime() const { return zip::DosTime::fromUnixTime(currentUnixTime()); }
+std::optional<int64_t> ZipEntryData::getFileUtcTime() const { return currentUnixTime(); }
 
 }  // namespace tolvane

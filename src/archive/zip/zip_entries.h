@@ -44,7 +44,7 @@ class ZipEntryBase {
   virtual zip::Protection getProtection() const { return formerProtection; }
   zip::DosTime getLastModTime() const { return time ? *time : getFileTime(); }
   // Seconds since 1970, where they are known without a time zone.
-  std::optional<int64_t> getUtcTime() const { return time ? std::nullopt : getFileUtcTime(); }
+  std::optional<int64_t> getUtcTime() const { return time ? utcTime : getFileUtcTime(); }
   int64_t getUnixTime() const { return getUtcTime().value_or(getLastModTime().toUnixTime()); }
   TolvaneSysTime getLocalTime() const;  // of the same instant
   virtual int64_t heapBytes() const { return sizeof(ZipEntryBase) + 64; }
@@ -53,6 +53,7 @@ class ZipEntryBase {
   // What was set by the application.
   std::optional<std::string> path, comment;
   std::optional<zip::DosTime> time;
+  std::optional<int64_t> utcTime;  // the same, where it is known without a time zone
   std::optional<bool> textFlag;
   int32_t level = kDefaultZipLevel, method = zip::kDeflated;  // not for entries that are compressed already
   uint32_t writtenCrc = 0;
@@ -153,6 +154,7 @@ class ZipEntryData : public ZipEntryNew {
 
  private:
   zip::DosTime getFileTime() const override;
+  std::optional<int64_t> getFileUtcTime() const override;
 
   // Copies of the entry share the buffer, and each looks at its own first bytes: the last one may append in place.
   std::shared_ptr<DataBuffer> m_buffer;

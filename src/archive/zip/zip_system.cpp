@@ -329,6 +329,7 @@ bool ZipSystem::replaceData(uint64_t id, DataBuffer& bytes) {
   entry->id = id;
   entry->comment = old.getComment();
   entry->time = old.time;
+  entry->utcTime = old.utcTime;
   entry->textFlag = old.isText() ? true : old.textFlag;
   entry->level = old.level;
   entry->formerProtection = old.getProtection();

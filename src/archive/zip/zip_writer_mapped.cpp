@@ -28,7 +28,10 @@ class RevisedHeader : public Header {
     }
     if (entry.time && !keepsDescriptor) {
       modified = *entry.time;
-      for (const FieldId field : {kTimeField, kOldTimeField, kNtfsTimesField}) removeField(m_extra, field);
+      for (const FieldId id : {kTimeField, kOldTimeField, kNtfsTimesField}) removeField(m_extra, id);
+      std::string field;
+      if (entry.utcTime) appendUtcTime(*entry.utcTime, field);
+      m_extra.insert(0, field);
     }
     extra = m_extra;
   }
@@ -88,7 +91,8 @@ ZipWriter::Outcome ZipWriter::sealAnew(const ZipEntryMapped& entry, const ZipSet
   if (!ZipEntryReader(entry, reading, nullptr, m_log).inflateToBuffer(bytes) || !plain->take(bytes))
     return Outcome::Failed;
   plain->comment = entry.getComment();
-  plain->time = DosTime::fromUnixTime(entry.getUnixTime());  // the field that knows no time zone goes
+  plain->time = DosTime::fromUnixTime(entry.getUnixTime());
+  plain->utcTime = entry.getUtcTime();
   plain->textFlag = entry.isText();
   plain->formerProtection = entry.getProtection();
   plain->attributes = entry.getFileAttributes();

@@ -93,7 +93,7 @@ test('a handle follows its entry through changes, until the entry is gone', () =
   assert.ok(zip.GetEntryByName('b'));
   b.FileName = 'c';
   assert.strictEqual(zip.GetEntryByName('b'), null);
-  b.FileDateTimeStr = 'Thu, 01 Jan 1970 00:00:00 GMT';
+  b.FileDateTimeStr = 'Mon, 01 Jan 1900 00:00:00 GMT';
 
   zip.FileName = dir('handles.zip');
   must(zip, 'WriteZip');
@@ -280,7 +280,7 @@ test('passwords: right, wrong, missing, and data that was tampered with', () => 
 
 test('what the script wants encrypted, or what was so, is not written in the clear', () => {
   const encrypted = (zip) => list(opened(must(zip, 'WriteToMemory'))).map((entry) => entry.EncryptionKeyLen);
-  const plain = dir('plain.zip', bytesOf({ 'plain.png': 'x' }));
+  const plain = dir('plain.zip', bytesOf({ 'plain.png': 'as it is' }));
   const secret = dir('secret.zip', bytesOf({ secret: 'y' }, { Encryption: 4, EncryptKeyLength: 256, EncryptPassword: 'p' }));
   const joining = (settings, first, second) => {
     const zip = Object.assign(opened(first, { DecryptPassword: 'p' }), settings);
@@ -305,7 +305,7 @@ test('what the script wants encrypted, or what was so, is not written in the cle
   weak.DecryptPassword = 'other';
   fails(weak, 'WriteToMemory', [], /another password/);
 
-  const damaged = Buffer.from(fs.readFileSync(plain, 'latin1').replace('pngx', 'png!'), 'latin1');
+  const damaged = Buffer.from(fs.readFileSync(plain, 'latin1').replace('as it is', 'as it us'), 'latin1');
   fails(Object.assign(opened(damaged), { Encryption: 4, EncryptPassword: 'p' }), 'WriteToMemory', [], /CRC of the data/);
 });
 
@@ -454,9 +454,10 @@ test('while an archive is being written its entries refuse changes', () => {
 test('only entries that are newer than the files replace them, in steps of two seconds', () => {
   const target = dir('newer/a');
   for (const [stored, ofFile, count] of [[1e9, 1e9 - 2, 1], [1e9, 1e9 - 1, 0], [1e9, 1e9, 0], [1e9 + 1, 1e9 + 1, 0], [1e9 + 2, 1e9 + 1, 0]]) {
-    const zip = make({ FileName: dir('newer.zip') });
+    const zip = make();
     must(zip, 'AppendData', 'a', Buffer.from('x')).FileDateTimeStr = new Date(stored * 1000).toUTCString();
-    must(zip, 'WriteZip');
+    const bytes = must(zip, 'WriteToMemory').toString('latin1').replaceAll('UT\x05', '??\x05'); // without the field for exact times
+    must(zip, 'OpenFromMemory', Buffer.from(bytes, 'latin1'));
     dir('newer/a', 'edited');
     fs.utimesSync(target, ofFile, ofFile);
     assert.strictEqual(must(zip, 'UnzipNewer', dir('newer')), count, `${stored} ${ofFile}`);
@@ -627,6 +628,9 @@ test('what is newer is told in every time zone', () => {
     const entry = z.FirstEntry(); console.log(entry.GetDt().GetAsUnixTime(false), entry.FileDateTimeStr)`);
   assert.strictEqual(fs.readFileSync(dir('zone/a.txt'), 'latin1'), 'newer');
   assert.strictEqual(`${shown}`, `${old} Mon, 01 Jan 2024 07:00:00 -0500\n`);
+  inZone('Asia/Tokyo', `z.AppendString('a', ''); z.AppendString('b', '').FileDateTimeStr = '${new Date(old * 1000).toUTCString()}';
+    z.FileName = '${dir('zone.zip')}'; z.WriteZip(); z.FirstEntry().FileDateTimeStr = '${new Date((old + 3600) * 1000).toUTCString()}'; z.WriteZip();`);
+  assert.deepStrictEqual(list(opened(dir('zone.zip'))).map((entry) => entry.GetDt().GetAsUnixTime(false)), [old + 3600, old]);
 
   run('zip', ['-qj', '-P', 'p', dir('sealed.zip'), dir('zone/a.txt')], { env: { ...process.env, TZ: 'Asia/Tokyo' } });
   const sealed = opened(dir('sealed.zip'), { DecryptPassword: 'p', EncryptPassword: 'q' });
