@@ -82,8 +82,8 @@ bool ZipWriter::write(const ZipArchive* before) {
   if ((!before && !copyFront()) || !writeEntries()) return false;
   if (!before && m_foundItself && m_count == 0)
     return refuse("Nothing but the file that the archive would replace was to be added.", m_log);
-  if (!before && m_missedFile && !m_wroteFile)
-    return refuse("None of the files that were to be added can be read. An archive without any is not written.", m_log);
+  if (m_missedFile && !m_wroteFile)
+    return refuse("None of the files that were to be added can be read. Nothing is written.", m_log);
   if (!writeEnd(before)) return false;
   m_progress.consumeRemaining(m_log);
   return true;

@@ -501,6 +501,7 @@ test('a backup is not replaced by nothing, and stays as secret as it was asked t
   must(zip, 'AppendFiles', dir('unmounted/*'), true);
   fs.rmSync(gone);
   fails(zip, 'WriteZip', [], /can be read/);
+  fails(zip, 'QuickAppend', [backup], /can be read/);
   assert.strictEqual(textOf(opened(backup), 'a'), 'yesterday');
   must(zip, 'OpenZip', backup);
   assert.strictEqual(zip.Encryption, 0);
