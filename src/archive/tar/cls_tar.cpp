@@ -114,7 +114,8 @@ bool ClsTar::write(const char* pathTag, const XString& path, TarCompression comp
                                 .groupId = uint32_t(m_groupId),
                                 .userName = m_userName,
                                 .groupName = m_groupName};
-  const TarInputs inputs = m_inputs;  // a callback may add more
+  TarInputs inputs = m_inputs;  // a callback may add more
+  inputs.dropRepeated();        // by a program that names them before each archive
   ProgressMonitorPtr progress(events, m_heartbeatMs, m_percentDoneScale);
   if (!writeTar(inputs, options, path.getUtf8(), progress.getPm(), m_log)) return false;
   progress.consumeRemaining(m_log);

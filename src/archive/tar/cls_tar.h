@@ -11,6 +11,7 @@ class ProgressEvent;
 struct UntarOptions;
 
 /// Tar archives, also compressed ones: add files and folders, then `WriteTar`; or `Untar`.
+/// - What was added stays for the next archive of the object. It is packed once, however often it was added.
 /// - Of a link, what it leads to is packed, folders as well.
 /// - Files and folders keep their access rights, as far as the umask lets them when they are extracted, and the owner can
 ///   always read and write them. `FileMode`, `DirMode` and `ScriptFileMode` set others for all that is packed.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 #include <utility>
 
 #include "archive/entry_name.h"
@@ -340,6 +341,15 @@ bool calcTotalProgressForWrite(const TarInputs& inputs, const TarFilter& filter,
 }
 
 }  // namespace
+
+void TarInputs::dropRepeated() {
+  const auto dropFrom = [](auto& list) {
+    std::set<typename std::decay_t<decltype(list)>::value_type> seen;
+    std::erase_if(list, [&](const auto& item) { return !seen.insert(item).second; });
+  };
+  dropFrom(files);
+  dropFrom(roots);
+}
 
 bool writeTar(const TarInputs& inputs, const TarWriteOptions& options, const char* archivePath,
               ProgressMonitor* monitor, LogBase& log) {

@@ -1,6 +1,7 @@
 // Writes files and trees into a Tar archive. Links are stored as what they lead to, names in UTF-8, and owners come from
 // the options, not from the disk. Any thread may call this.
 #pragma once
+#include <compare>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -20,10 +21,14 @@ struct TarInputs {
   struct File {
     std::string path;
     std::optional<std::string> pathInTar;  // else its name, behind dirPrefix
+    auto operator<=>(const File&) const = default;
   };
   struct Root {  // what lies in it is stored, not the directory itself
     std::string prefix, path;
+    auto operator<=>(const Root&) const = default;
   };
+  void dropRepeated();
+
   std::vector<File> files;
   std::vector<Root> roots;
   std::string dirPrefix;

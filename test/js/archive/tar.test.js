@@ -204,12 +204,12 @@ test('writing: names, order, events and failures', () => {
   tar.ProgressInfo = (name, value) => name === 'pathInTar' && seen.push(value);
   tar.PercentDone = (percent) => void percents.push(percent);
   for (const name of ['in/sub/b', 'in/x.tmp']) dir(name, 'b'.repeat(600e3));
-  must(tar, 'AddDirRoot2', 'p', dir('in'));
+  for (let i = 0; i < 2; i++) must(tar, 'AddDirRoot2', 'p', dir('in'));
   tar.AddFile(dir('in/a', 'a'));
   tar.AddFile2(dir('in/a'), 'other\\name');
   tar.AddFile2(dir('in/a'), 'folder/');
   assert.strictEqual(tar.AddDirRoot(dir('in/a')), false);
-  assert.deepStrictEqual([tar.NumDirRoots, tar.GetDirRoot(0), tar.GetDirRoot(1)], [1, dir('in'), null]);
+  assert.deepStrictEqual([tar.NumDirRoots, tar.GetDirRoot(0), tar.GetDirRoot(2)], [2, dir('in'), null]);
   must(tar, 'WriteTar', dir('in/self.tar', 'old'));
   assert.deepStrictEqual(seen, ['top/a', 'other/name', 'folder/a', 'top/p/a', 'top/p/sub', 'top/p/sub/b']);
   assert.ok(percents.length > 2 && percents.at(-1) === 100, `${percents}`);
