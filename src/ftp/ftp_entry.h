@@ -55,6 +55,7 @@ struct FtpListing {
   bool ignoresCase = false;  // it came in the form of a system whose names have no case
   bool exactTimes = false;   // to the second, and surely in UTC
   bool isCut = false;        // the server has more entries than it lists
+  std::string unknownLine;   // the first that has a time of day, as entries do, in a form that nobody knows
 
   // Appends. What is no entry is passed over. The code page is that of the names; UTF-8 also takes windows-1252.
   // A time without a year lies at most one day after `now`.

@@ -234,6 +234,10 @@ class Parser {
     if (vms(line) || os400(line)) return;
     m_isMvs = beginsNoCase(line, "Volume") && findNoCase(line, "Dsname") != line.npos;
     m_isMvsMembers = findNoCase(line, "Name") <= 1 && findNoCase(line, "VV.MM") != line.npos;
+    if (!m_out.unknownLine.empty()) return;
+    const Words words(line);
+    for (size_t i = 0; i < words.count; ++i)
+      if (timeOfDay(words[i]) >= 0) m_out.unknownLine = line;
   }
 
   void facts(string_view line) {
@@ -423,18 +427,21 @@ class Parser {
 
   bool dos(string_view line) {
     const Words words(line);
-    const int64_t time = dateOf(words[0], timeOfDay(words[1]));
-    if (time == kNone || words.count < 4) return false;
+    const bool isApart = sameNoCase(words[2], "AM") || sameNoCase(words[2], "PM");  // "08:36 PM"
+    const size_t sizeAt = isApart ? 3 : 2;
+    const int64_t time = dateOf(words[0], timeOfDay(std::string(words[1]).append(isApart ? words[2] : "")));
+    if (time == kNone || words.count < sizeAt + 2) return false;
+    const string_view size = words[sizeAt];
     FtpEntry entry;
     setTime(entry, time);
-    size_t start = words.endOf(2) + 1;
-    if (words[2].starts_with('<')) {
-      entry.kind = sameNoCase(words[2], "<DIR>") ? FtpEntry::Directory : FtpEntry::Link;
+    size_t start = words.endOf(sizeAt) + 1;
+    if (size.starts_with('<')) {
+      entry.kind = sameNoCase(size, "<DIR>") ? FtpEntry::Directory : FtpEntry::Link;
       const size_t column = std::min(start + 9, line.size());  // names stand in a column behind it
       while (start < column && line[start] == ' ') ++start;
     } else {
       entry.kind = FtpEntry::File;
-      std::string digits(words[2]);
+      std::string digits(size);
       std::erase(digits, ',');
       entry.size = number(digits);
       if (entry.size < 0) return false;

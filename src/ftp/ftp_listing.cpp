@@ -115,7 +115,8 @@ bool _qxFtp2::fetchEntries(FtpListing& out, For purpose, SocketParams& sp, LogBa
       return false;
   }
   out.parse(text.view(), form, listingCodePage(), currentUnixTime());
-  return true;
+  return !out.entries.empty() || out.unknownLine.empty() ||
+         refuse("The FTP server lists files in an unknown form.", "line", out.unknownLine.c_str(), log);
 }
 
 // ---- the listing that questions by index ask ----

@@ -204,6 +204,14 @@ test('half a listing is asked for again, once', async (t) => {
   assert.deepStrictEqual([1, 2, 3].map(() => must(ftp, 'NlstXml', '*')), ['<name>a</name><name>bc</name>', '<name>a</name>', '<name>a</name><name>b</name>'].map((found) => `<nlst>${found}</nlst>`));
 });
 
+test('a folder is not empty because nobody can read its listing', async (t) => {
+  const list = (text) => steps(offers(text), /^LIST\r\n/, '150 here\r\n226 done\r\n');
+  const { ftp } = await session(t, [/^TYPE I\r\n/, '200 ok\r\n', ...list('   2243   04-12-95   13:11  CONFIG.SYS\r\n'), ...list('total 0\r\n')]);
+  assert.strictEqual(ftp.GetDirCount(), -1);
+  assert.match(ftp.LastErrorText, /unknown form/);
+  assert.strictEqual(ftp.GetDirCount(), 0);
+});
+
 test('a listing does not fill the memory', async (t) => {
   for (const [bytes, why] of [["Buffer.alloc(1e7, 'a\\n')", /too many lines/], ['Buffer.alloc(2.7e8)', /listing is too large/]]) {
     const [command, offer] = steps(offers('text'));
