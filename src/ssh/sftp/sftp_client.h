@@ -136,7 +136,8 @@ class SftpClient {
   struct Range {
     uint64_t offset = 0;
     uint64_t numBytes = 0;
-    bool untilEnd = false;  // whatever numBytes says
+    bool untilEnd = false;     // whatever numBytes says
+    bool isWholeFile = false;  // which may have grown since the server has told its size
   };
   struct Received {
     uint64_t numBytes = 0;

@@ -69,7 +69,9 @@ class SftpClient::Download {
       return refuse("Aborted by application.", m_log);
     }
     while (!m_received.eof && m_sent.size() < m_numRequests && m_next < m_end) {
-      const uint32_t size = uint32_t(std::min<uint64_t>(m_requestSize, m_end - m_next));
+      // The last request asks for a byte more than there should be.
+      const uint64_t left = m_end - m_next;
+      const uint32_t size = left <= m_requestSize ? uint32_t(left + m_range.isWholeFile) : m_requestSize;
       DataBuffer& body = m_stream.begin(kFxpRead);
       body.appendDb(m_handle);
       body.appendInt64_be(int64_t(m_next));
@@ -134,6 +136,7 @@ class SftpClient::Download {
       forgetFrom(m_sent.begin());
     } else if (size == request.size || m_client.isCoZServer) {
       m_numRequests = std::min(m_numRequests * 2, m_maxRequests);
+      if (request.offset + size > m_end) m_end = UINT64_MAX;  // the file is longer than the server has said
     } else {
       // The requests behind this one would leave a gap.
       if (size == 0) return refuse("Empty FXP message data?", m_log);
@@ -174,7 +177,7 @@ class SftpClient::Download {
   LogBase& m_log;
   const MaxWait m_maxSilence;
   uint64_t m_next;
-  const uint64_t m_end;
+  uint64_t m_end;
   DataBuffer m_handle;
   size_t m_maxRequests, m_numRequests;
   uint32_t m_requestSize;
@@ -193,7 +196,8 @@ bool SftpClient::downloadToOutput(string_view handle, const Range& range, _qxOut
 }
 
 static bool isComplete(const SftpClient::Range& range, const SftpClient::Received& received, LogBase& log) {
-  if (range.untilEnd || received.numBytes == range.numBytes) return true;
+  const bool isLonger = range.isWholeFile && received.numBytes > range.numBytes;
+  if (range.untilEnd || isLonger || received.numBytes == range.numBytes) return true;
   log.LogDataInt64("numBytesExpected", int64_t(range.numBytes));
   return refuse("Num bytes sent to output was not equal to the expected number.", "numBytesSentToOutput",
                 int64_t(received.numBytes), log);
@@ -208,7 +212,7 @@ static bool tellsSize(const SFtpFileAttr& attr) { return attr.hasSize && attr.si
 
 static SftpClient::Range wholeRange(const SFtpFileAttr& attr) {
   const bool isKnown = tellsSize(attr) && attr.fileType == kSftpRegular;
-  return {.numBytes = isKnown ? attr.size : 0, .untilEnd = !isKnown};
+  return {.numBytes = isKnown ? attr.size : 0, .untilEnd = !isKnown, .isWholeFile = isKnown};
 }
 
 bool SftpClient::setTimes(const SFtpFileAttr& attr, OutputFile& file, LogBase& log) {

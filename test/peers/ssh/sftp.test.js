@@ -312,7 +312,7 @@ function oddServer() {
     if (type === 7 && name === 'unclear/there' && ++numLooks === 1) return status(4);
     if (type === 14) return status(0), status(0);
     if (type === 6) return status(name === 'full' && rest.readUInt32BE(4) > 50000 ? 4 : 0);
-    if (type === 7 || type === 8 || type === 17) return send(105, id, name === 'short' ? number(0) : attributes(content.length, 0o100644));
+    if (type === 7 || type === 8 || type === 17) return send(105, id, name === 'short' ? number(0) : attributes(name === 'grown' ? 50000 : content.length, 0o100644));
     if (type === 12 && name === 'endless') return send(104, id, number(1), text('x'.repeat(3e6)), text(''), number(0));
     if (type === 12) {
       if (listings[name]) return status(1);
@@ -346,7 +346,8 @@ test('survives a server that breaks its word', { skip }, async (t) => {
   const sftp = connect(port);
   const content = Buffer.from(Array.from({ length: 100000 }, (_, i) => (i * 7 + (i >> 8)) & 255));
   const local = dir('odd.bin', content);
-  for (const name of ['short', 'disorder']) { // short answers, and a size that nobody tells; answers in another order
+  // Short answers, and a size that nobody tells; answers in another order; a file that has grown since it told its size.
+  for (const name of ['short', 'disorder', 'grown']) {
     must(sftp, 'DownloadFileByName', name, dir('short.bin'));
     assert.ok(fs.readFileSync(dir('short.bin')).equals(content), name);
   }
