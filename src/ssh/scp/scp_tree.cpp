@@ -66,13 +66,24 @@ bool ScpTree::traverseRemote(string_view remoteRoot, Purpose purpose) {
   return ok || refuse("Consume recursive response failed.", m_log);
 }
 
+// "scp: /home/joe/a.txt: Permission denied"
+static string_view nameInComplaint(string_view text) {
+  text = text.substr(0, text.rfind(": "));
+  return text.substr(text.rfind('/') + 1);
+}
+
 bool ScpTree::receiveTree(ScpProtocol& scp, Purpose purpose) {
   std::vector<std::string> directories;  // relative paths of those that we are in; the first is the root's
   for (;;) {
     ScpFileInfo entry;
     if (isAborted() || !scp.receiveFileInfo(entry)) return false;
     if (!entry.complaint.empty()) {
-      leaveOut(directories.empty() ? "" : directories.back(), entry.complaint.c_str());
+      const std::string directory = directories.empty() ? "" : directories.back();
+      const std::string complaint = decodeRemoteName(entry.complaint, m_options.codePage);
+      // A link that leads nowhere is no file.
+      if (purpose == Purpose::List && complaint.find("No such file") == complaint.npos)
+        m_hidden.insert(directory + std::string(nameInComplaint(complaint)));
+      leaveOut(directory, complaint.c_str());
       continue;
     }
     if (entry.isEndOfDirectory) {
@@ -324,6 +335,10 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
     if (status.kind == FileKind::File) {
       if (m_options.filter.skipFile(nameText) || isUnfinishedName(name) || !needToUpload(relativePath, status))
         continue;
+      if (isHidden(relativePath)) {
+        if (scp) leaveOut(relativePath, "The server has a file of this name that can't be compared.");
+        continue;
+      }
       m_numBytes += int64_t(status.size);
       if (scp && !sendFile(*scp, path, name, level.relativePath)) return false;
     } else if (status.kind == FileKind::Directory && !level.areDirectories) {
@@ -348,6 +363,15 @@ bool ScpTree::walkLocal(ScpProtocol* scp) {
       }
       if (!enter(path, relativePath + "/", status, levels)) return false;
     }
+  }
+  return true;
+}
+
+bool ScpTree::isHidden(string_view relativePath) const {
+  while (!m_hidden.contains(relativePath)) {
+    const size_t slash = relativePath.rfind('/');
+    if (slash == relativePath.npos) return false;
+    relativePath = relativePath.substr(0, slash);
   }
   return true;
 }

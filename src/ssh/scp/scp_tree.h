@@ -3,6 +3,8 @@
 // A file gets its name when it is whole; on the server only where it runs commands for us. What can't be moved is left
 // out: the rest goes on, the log names it, and the call fails.
 #pragma once
+#include <set>
+
 #include "net/files/tree_mode.h"
 #include "platform/file_api.h"
 #include "ssh/scp/scp_protocol.h"
@@ -50,6 +52,7 @@ class ScpTree {
   bool enter(std::string path, std::string relativePath, const FileStatus& status, std::vector<Level>& levels);
   bool sendFile(ScpProtocol& scp, const std::string& path, const std::string& name, const std::string& directory);
   bool needToUpload(const std::string& relativePath, const FileStatus& file) const;
+  bool isHidden(std::string_view relativePath) const;  // or lies in a folder that is
   void openShell();
   bool beginStaging(ScpProtocol& scp, const std::string& directory);
   bool endStaging(ScpProtocol& scp);
@@ -78,6 +81,7 @@ class ScpTree {
   std::vector<std::string> m_staged;            // the names of those that are whole
   int64_t m_numBytes = 0, m_numDirs = 0;        // that are to be moved
   std::map<std::string, ScpFileInfo> m_remote;  // files that are there, by their relative paths
+  std::set<std::string, std::less<>> m_hidden;  // what is there, too, but may not be read
 };
 
 }  // namespace tolvane

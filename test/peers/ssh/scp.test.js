@@ -149,6 +149,14 @@ test('what cannot be moved keeps nothing else back, and what breaks off has no n
   assert.match(scp.LastErrorText, /locked: Permission denied/);
   assert.deepStrictEqual(['ä b', 'run', 'deep/c'].map((name) => [fs.readFileSync(`${back}/${name}`, 'utf8'), fs.statSync(`${back}/${name}`).mode & 0o777]),
     [['ä b', 0o600], ['run', 0o755], ['deep/c', 0o640]]);
+  // What nobody may read is not missing.
+  must(scp, 'UploadString', 'left/there/hidden', 'kept', 'utf-8');
+  fs.chmodSync(dir('left/there/hidden'), 0);
+  fs.writeFileSync(`${local}/hidden`, 'new');
+  assert.strictEqual(scp.SyncTreeUpload(local, 'left/there', 1, true), false);
+  assert.match(scp.LastErrorText, /notMoved: hidden/);
+  assert.strictEqual(fs.readFileSync(dir('left/there/hidden'), 'utf8'), 'kept');
+  fs.rmSync(`${local}/hidden`);
   must(scp, 'UploadString', 'left\\there\\x.txt', 'x', 'utf-8');
   assert.ok(fs.existsSync(dir('left/there/x.txt')));
 
