@@ -127,7 +127,10 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
     if (!m_stream.readAnswer(id, answer, sp, log)) return refuse("Failed to receive response to FXP_OPEN", log);
     if (answer.type == kFxpHandle) {
       if (!takeHandle(answer, quiet, {}, handle, log)) return false;
-      if (flags.startsEmpty) findHandle(handle)->m_nextWriteIdx = 0;
+      if (flags.startsEmpty) {
+        findHandle(handle)->m_nextWriteIdx = 0;
+        clearCache();
+      }
       return true;
     }
     if (answer.type == kFxpStatus) {

@@ -168,6 +168,8 @@ test('resumes, keeps times, and reports what cannot be stored or read', { skip }
   must(sftp, 'SymLink', 'part.bin', 'part.link');
   assert.deepStrictEqual([false, true].map((follow) => sftp.FileExists('part.link', follow)), [3, 1]);
   assert.strictEqual(sftp.GetFileSize64('part.bin', true, false), content.length);
+  must(sftp, 'CloseHandle', must(sftp, 'OpenFile', 'part.bin', 'writeOnly', 'createTruncate'));
+  assert.strictEqual(sftp.GetFileSize64('part.bin', true, false), 0);
   must(sftp, 'RemoveFile', 'part.bin');
   must(sftp, 'ResumeUploadFileByName', 'part.bin', local);
   assert.ok(fs.readFileSync(dir('part.bin')).equals(content));
