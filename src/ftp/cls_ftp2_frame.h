@@ -16,6 +16,10 @@ class ClsFtp2::Frame : public CommandFrame {
 
   // A path or name that the script gave, as it goes into a command.
   bool toServer(const XString& text, std::string& out) { return m_ftp.pathToServer(text.view(), out, sp, log); }
+  // Of a file to move. One that can't be named ends the wish to continue, which would else hit a later file.
+  bool fileToServer(const XString& path, std::string& out) {
+    return toServer(path, out) || (m_ftp.m_restartNext = false);
+  }
 
  private:
   _qxFtp2& m_ftp;

@@ -24,7 +24,7 @@ bool ClsFtp2::GetFile(const XString& remotePath, const XString& localPath, Progr
   frame.log.LogDataX("remotePath", remotePath);
   frame.log.LogDataX("localPath", localPath);
   std::string path;
-  if (!frame.begun() || !frame.toServer(remotePath, path)) return frame.done(false);
+  if (!frame.begun() || !frame.fileToServer(remotePath, path)) return frame.done(false);
   if (events) {
     bool skip = false;
     events->BeginDownloadFile(remotePath.getUtf8(), skip);
@@ -98,7 +98,7 @@ bool ClsFtp2::GetFileToStream(const XString& remotePath, ClsStream* out, Progres
   std::string path;
   if (!frame.begun() || !checkObjectArg(out, frame.log)) return frame.done(false);
   out->beginEngineOutput(events && events->isAsyncReceiver(), m_ftp.m_nextStart != 0);
-  bool ok = frame.toServer(remotePath, path);
+  bool ok = frame.fileToServer(remotePath, path);
   if (ok) {
     OutputStream sink(*out);
     const int64_t start = std::exchange(m_ftp.m_nextStart, 0);
@@ -172,8 +172,8 @@ bool ClsFtp2::PutFile(const XString& localPath, const XString& remotePath, Progr
   if (localPath.isEmpty()) return frame.done(refuse("Local filename argument is an empty string!", frame.log));
   const uint32_t start = getTickCount();
   std::string path;
-  const bool ok =
-      frame.begun() && frame.toServer(remotePath, path) && m_ftp.uploadFile(localPath, path, {}, frame.sp, frame.log);
+  const bool ok = frame.begun() && frame.fileToServer(remotePath, path) &&
+                  m_ftp.uploadFile(localPath, path, {}, frame.sp, frame.log);
   frame.log.LogElapsedMs("TotalTime", start);
   return frame.done(ok);
 }
@@ -183,7 +183,7 @@ bool ClsFtp2::AppendFile(const XString& localPath, const XString& remotePath, Pr
   frame.log.LogDataX("localPath", localPath);
   frame.log.LogDataX("remotePath", remotePath);
   std::string path;
-  if (!frame.begun() || !frame.toServer(remotePath, path)) return frame.done(false);
+  if (!frame.begun() || !frame.fileToServer(remotePath, path)) return frame.done(false);
   bool known = false;
   FileSys::fileSizeUtf8_64(localPath.getUtf8(), &frame.log, known);
   if (!known) {
@@ -284,7 +284,7 @@ bool ClsFtp2::LargeFileUpload(const XString& localPath, const XString& remotePat
   if (remotePath.isEmpty()) return frame.done(refuse("Remote path argument is an empty string!", log));
   if (chunkSize <= 0) return frame.done(refuse("Chunk size cannot be <= 0.", log));
   std::string path;
-  if (!frame.begun() || !frame.toServer(remotePath, path)) return frame.done(false);
+  if (!frame.begun() || !frame.fileToServer(remotePath, path)) return frame.done(false);
   bool known = false;
   const int64_t size = FileSys::fileSizeUtf8_64(localPath.getUtf8(), &log, known);
   if (!known) return frame.done(refuse("Failed to get local file size.", log));

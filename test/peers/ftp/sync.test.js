@@ -155,6 +155,12 @@ test('what is continued is what was begun', { skip: lacks('proftpd') }, async (t
   }
   ftp.RestartNext = true;
   assert.deepStrictEqual([ftp.PutFile(dir('missing'), 'a'), ftp.RestartNext], [false, false]);
+  ftp.CommandCharset = 'iso-8859-1';
+  for (const [method, ...args] of [['PutFile', `${local}/report`, 'Ж'], ['GetFile', 'Ж', `${local}/report`]]) {
+    ftp.RestartNext = true;
+    assert.deepStrictEqual([ftp[method](...args), ftp.RestartNext], [false, false], method);
+  }
+  ftp.CommandCharset = 'utf-8';
 
   // An older copy is no part of the file whose download broke off.
   let numLooks = 0;
