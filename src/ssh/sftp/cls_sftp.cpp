@@ -217,7 +217,8 @@ void ClsSFtp::put_BandwidthThrottleDown(int32_t bytesPerSecond) {
 
 bool ClsSFtp::Add64(const XString& a, const XString& b, XString& out) {
   const int64_t first = strtoll(a.getUtf8(), nullptr, 10), second = strtoll(b.getUtf8(), nullptr, 10);
-  return out.appendInt64(int64_t(uint64_t(first) + uint64_t(second)));
+  int64_t sum = 0;
+  return !__builtin_add_overflow(first, second, &sum) && out.appendInt64(sum);
 }
 
 void ClsSFtp::ClearAccumulateBuffer() {

@@ -91,6 +91,7 @@ test('opens handles, reads and writes at positions', { skip }, async (t) => {
   handle = must(sftp, 'OpenFile', 'numbers.txt', 'readWrite', 'openExisting');
   assert.strictEqual(sftp.WriteFileText(handle, 'iso-8859-1', 'Ж'), false); // which that charset lacks
   assert.strictEqual(sftp.WriteFileBytes64s(handle, '5,000', Buffer.from('x')), false);
+  assert.deepStrictEqual([sftp.Add64('5000000000', '-1'), sftp.Add64(`${2n ** 63n - 1n}`, '1')], ['4999999999', null]);
   must(sftp, 'WriteFileText', handle, 'utf-8', 'ab'); // the first write appends
   must(sftp, 'WriteFileBytes64', handle, 1, Buffer.from('XY'));
   must(sftp, 'WriteFileText', handle, 'utf-8', 'Z');
