@@ -92,18 +92,24 @@ const mirror = (call, from, to) => ({
   },
 });
 
-// Whatever becomes of a mirroring, each file is the old or the new one.
-const ways = ["'up'", "'down'"];
-const broken = (text) => ({
-  make: (random) => ({
-    text: text(random),
-    then(view, left) {
-      const plain = (file) => file?.replace(/\+x$/, '');
-      const isWhole = ([name, file]) => [view.here[name], view.there[name]].some((known) => plain(known) === plain(file));
-      if (![left.here, left.there].every((files) => Object.entries(files).every(isWhole))) view.fault ??= 'a part of a file';
-      Object.assign(view, left);
-    },
-  }),
+// Whatever becomes of a mirroring, each file is the old or the new one; and what says that all went well has done it.
+const ways = { up: ['here', 'there'], down: ['there', 'here'] };
+const broken = (end) => ({
+  make: (random) => {
+    const way = random.pick(Object.keys(ways)), mode = random.pick([0, 1, 2]);
+    return {
+      text: `${end(random)}'${way}', ${mode})`,
+      then(view, { done, ...left }) {
+        const plain = (file) => file?.replace(/\+x$/, '');
+        const isWhole = ([name, file]) => [view.here[name], view.there[name]].some((known) => plain(known) === plain(file));
+        if (![left.here, left.there].every((files) => Object.entries(files).every(isWhole))) view.fault ??= 'a part of a file';
+        const [from, to] = ways[way];
+        const { files } = mirrored(view[from], view[to], mode);
+        if (done && Object.entries(files).some(([name, file]) => plain(file) !== plain(left[to][name]))) view.fault ??= 'no success';
+        Object.assign(view, left);
+      },
+    };
+  },
 });
 const by = (kind) => ({ make: () => ({ text: `by('${kind}')`, then: (view) => { view.kind = kind; } }) });
 
@@ -114,8 +120,8 @@ const steps = {
   'remove there': remove('there'),
   upload: mirror('up', 'here', 'there'),
   download: mirror('down', 'there', 'here'),
-  'break off': broken((random) => `stop(${random.pick(ways)})`),
-  'lose the connection': broken((random) => `lose(${random.pick(ways)}, ${random.below(4e6)})`),
+  'break off': broken(() => 'stop('),
+  'lose the connection': broken((random) => `lose(${random.below(random.pick([2e3, 4e6]))}, `),
   'remove there what is not here': {
     when: (view) => view.kind !== 'scp',
     make: () => ({
@@ -221,21 +227,19 @@ module.exports = {
         return names.c.connect();
       },
       // A progress function that says "stop" in the midst of it.
-      stop(way) {
+      stop(way, mode) {
         const { client } = names.c;
         let calls = 0;
         Object.assign(client, { HeartbeatMs: 1, PercentDone: () => ++calls > 3, AbortCheck: () => ++calls > 9 });
-        names.c[way](0);
-        return names.after();
+        return names.after(names.c[way](mode));
       },
-      async lose(way, bytes) {
-        names.by(names.kind, (await breakOff(null, world.ports[names.kind], bytes)).port);
-        names.c[way](0);
-        return names.after();
+      async lose(bytes, way, mode) {
+        const { port } = await breakOff(null, world.ports[names.kind], bytes);
+        return names.after(names.by(names.kind, port) && names.c[way](mode));
       },
-      after() {
+      after(done) {
         names.by(names.kind);
-        return { here: treeIn(here), there: treeIn(there) };
+        return { done, here: treeIn(here), there: treeIn(there) };
       },
       only(setting, patterns, mirror) {
         names.c.client[setting] = patterns;
