@@ -7,6 +7,7 @@
 #include "crypto/keys/public_key.h"
 #include "crypto/keys/ssh_blob.h"
 #include "crypto/secret.h"
+#include "io/file_sys.h"
 #include "io/regular_file.h"
 #include "text/content_coding.h"
 
@@ -17,6 +18,13 @@ using namespace keytext;
 bool looksLikeOpenSshPublicKey(const StringBuffer& text) {
   return text.containsSubstring("ssh-rsa") || text.containsSubstring("ssh-dss") ||
          text.containsSubstring("ssh-ed25519") || text.containsSubstring("ecdsa-sha2-");
+}
+
+// A long text may be a key in some other form, which the log must not show. So it is a path only if there is a file.
+static bool mayBePath(const XString& text) {
+  constexpr uint32_t kShort = 199;
+  FileStatus file;
+  return text.getSizeUtf8() <= kShort || FileSys::status(text.getUtf8(), file);
 }
 
 static bool replaceByFile(XString& path, LogBase& log) {
@@ -54,14 +62,13 @@ static std::string_view withoutOptions(std::string_view line) {
 }
 
 bool _qxPublicKey::loadOpenSshPublicKey(XString& text, XString& comment, LogBase& log) {
-  constexpr uint32_t kLongestPath = 199;
   const LogContextExitor context(log, "loadOpenSshPublicKey");
   clear();
   comment.clear();
   // Folders have names such as "ssh-keys", but each key begins with the size of its type, which is AAAA.
   const bool isKey = text.containsSubstringUtf8("AAAA") &&
                      (text.containsSubstringUtf8("ssh-") || looksLikeOpenSshPublicKey(text.getUtf8Sb()));
-  if (text.getSizeUtf8() <= kLongestPath && !isKey && !text.containsSubstringUtf8("BEGIN SSH")) {
+  if (!isKey && !text.containsSubstringUtf8("BEGIN SSH") && mayBePath(text)) {
     log.LogInfo("This must be a filename and not the actual key content.");
     if (!replaceByFile(text, log)) return false;
   }
@@ -101,12 +108,10 @@ static void appendIfComment(std::string_view header, XString& comment) {
 }
 
 bool _qxPublicKey::loadRfc4716PublicKey(XString& text, XString& comment, LogBase& log) {
-  constexpr uint32_t kLongestPath = 99;
   const LogContextExitor context(log, "loadRfc4716PublicKey");
   clear();
   comment.clear();
-  if (text.getSizeUtf8() <= kLongestPath && !text.containsSubstringUtf8("BEGIN") && !replaceByFile(text, log))
-    return false;
+  if (!text.containsSubstringUtf8("BEGIN") && mayBePath(text) && !replaceByFile(text, log)) return false;
   enum { kBefore, kHeaders, kBody } place = kBefore;
   SecretText base64;
   for (std::string_view rest = text.view(); !rest.empty();) {

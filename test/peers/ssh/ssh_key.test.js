@@ -71,6 +71,7 @@ for (const [type, ...options] of [['rsa', '-b', '2048'], ['dsa'], ['ecdsa', '-b'
       ['FromOpenSshPublicKey', line], ['FromOpenSshPublicKey', dir('ssh-keys/joe.pub', line)], ['FromOpenSshPublicKey', `${option} ${line}`],
       ['FromOpenSshPublicKey', `ssh-1.example.com,[::1]:2222 ${line}`],
       ['FromRfc4716PublicKey', read('rfc')],
+      ['FromOpenSshPublicKey', dir(`${'long names/'.repeat(20)}joe.pub`, line)], ['FromRfc4716PublicKey', dir(`${'long names/'.repeat(20)}rfc`, read('rfc'))],
     ]) {
       const open = load(method, text);
       assert.strictEqual(open.IsPrivateKey, false);
