@@ -248,7 +248,7 @@ int64_t ClsFtp2::sizeNamed(const XString& name, SocketParams& sp, LogBase& log) 
   log.LogDataX("fileName", name);
   log.LogData("commandCharset", std::string(m_ftp.commandCharset()).c_str());
   int64_t size = -1;
-  if (const FtpEntry* known = m_ftp.entryNamed(name.view())) size = known->size;
+  if (const FtpEntry* known = m_ftp.fileNamed(name.view())) size = known->size;
   std::string bytes;
   if (size < 0 && m_ftp.pathToServer(name.view(), bytes, sp, log) && !m_ftp.getSize(bytes, size, sp, log) &&
       m_ftp.connection() && m_ftp.m_lastReply.code != 550) {  // it knows no SIZE
@@ -306,7 +306,7 @@ bool ClsFtp2::timeOf(Time which, int32_t index, TolvaneSysTime& out, SocketParam
 
 bool ClsFtp2::timeOf(Time which, const XString& name, TolvaneSysTime& out, SocketParams& sp, LogBase& log) {
   log.LogDataX("fileName", name);
-  const FtpEntry* entry = m_ftp.entryNamed(name.view());
+  const FtpEntry* entry = m_ftp.fileNamed(name.view());
   FtpListing listing;
   std::string bytes;
   if (int64_t time = 0; !entry && which == &FtpEntry::modified && m_ftp.m_features.mdtm &&
@@ -315,7 +315,8 @@ bool ClsFtp2::timeOf(Time which, const XString& name, TolvaneSysTime& out, Socke
       setLocal(time - m_ftp.clockAhead(), out);
       return true;
     }
-    if (m_ftp.m_lastReply.code == 550) return noTime(12, log);
+    // A link to a folder has only its own time.
+    if (m_ftp.m_lastReply.code == 550 && !m_ftp.entryNamed(name.view())) return noTime(12, log);
   }
   if (!entry && m_ftp.fetchEntries(listing, _qxFtp2::For::Reading, sp, log)) {
     for (const FtpEntry& one : listing.entries) {

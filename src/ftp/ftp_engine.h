@@ -190,6 +190,7 @@ class _qxFtp2 {
   bool loadListing(SocketParams& sp, LogBase& log);  // the one that questions by index ask, fetched once
   FtpEntry* entryAt(int32_t index);
   const FtpEntry* entryNamed(std::string_view name);  // null also after a change
+  const FtpEntry* fileNamed(std::string_view name);   // null also for a link, of which a listing tells other things
   const FtpEntry* listedAs(std::string_view name);
   int32_t listingSize() const { return int32_t(m_listing.entries.size()); }
   void dropListing();

@@ -144,6 +144,11 @@ FtpEntry* _qxFtp2::entryAt(int32_t index) {
 
 const FtpEntry* _qxFtp2::entryNamed(std::string_view name) { return m_listingChanged ? nullptr : listedAs(name); }
 
+const FtpEntry* _qxFtp2::fileNamed(std::string_view name) {
+  const FtpEntry* const entry = entryNamed(name);
+  return entry && entry->kind != FtpEntry::Link ? entry : nullptr;
+}
+
 const FtpEntry* _qxFtp2::listedAs(std::string_view name) {
   if (m_names.empty()) {
     m_names.reserve(m_listing.entries.size());

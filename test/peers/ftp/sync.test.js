@@ -130,6 +130,10 @@ for (const name of ['vsftpd', 'proftpd']) {
     assert.strictEqual(seen(server.root)['disk/report'][0], 'new');
     must(ftp, 'SyncRemoteTree', local, 5);
     assert.strictEqual(ftp.SyncedFiles, '');
+    fs.symlinkSync('disk', path.join(server.root, 'folder'));
+    must(ftp, 'GetDirCount'); // which tells the size and the time of the link
+    must(ftp, 'GetLastModifiedTimeByNameStr', 'folder');
+    assert.deepStrictEqual([ftp.GetSizeByName('report'), Date.parse(ftp.GetLastModifiedTimeByNameStr('report'))], [3, 1.1e12]);
   });
 }
 
