@@ -112,17 +112,38 @@ const json = {
 
 // ---- Tables ----
 
+const bare = (name) => name.replace(/^[ \r\n\t]+|[ \r\n\t]+$/g, '');
+const withoutMark = (name) => name.replace(/^\uFEFF/, ''); // as the module takes names
+const columnOf = (names, name) => names.findLastIndex((known) => bare(known) === bare(withoutMark(name)));
+const setCell = (rows, row, column, text) => {
+  while (rows.length <= row) rows.push([]);
+  while (rows[row].length < column) rows[row].push('');
+  rows[row][column] = text;
+};
+// Once a column has a name, the first line that is loaded has names.
+const loaded = (view, rows) => Object.assign(view, { rows, names: view.names && (rows.shift() ?? []) });
 const csv = {
+  'csv: name a column': doing((random) => {
+    const [column, name] = [random.below(4), random.pick(texts)];
+    return {
+      text: `c.SetColumnName(${column}, ${literal(name)})`,
+      then(seen) {
+        const names = [seen.names ?? []];
+        setCell(names, 0, column, withoutMark(name));
+        [seen.names] = names;
+      },
+    };
+  }),
+  'csv: set a cell by name': doing((random, view) => {
+    const [row, name, text] = [random.below(view.rows.length + 1), random.pick(view.names), random.pick(texts)];
+    const column = columnOf(view.names, name);
+    return { text: `c.SetCellByName(${row}, ${literal(name)}, ${literal(text)})`, fails: column < 0, then: (seen) => column < 0 || setCell(seen.rows, row, column, text) };
+  }, { weight: 2, when: (view) => view.names?.length }),
   'csv: set a cell': doing((random, view) => {
     const [row, column, text] = [random.below(view.rows.length + 1), random.below(4), random.pick(texts)];
     return {
       text: `c.SetCell(${row}, ${column}, ${literal(text)})`,
-      then(seen) {
-        while (seen.rows.length <= row) seen.rows.push([]);
-        const cells = seen.rows[row];
-        while (cells.length <= column) cells.push('');
-        cells[column] = text;
-      },
+      then: (seen) => setCell(seen.rows, row, column, text),
     };
   }, { weight: 5 }),
   'csv: delete a row': doing((random, view) => {
@@ -131,21 +152,21 @@ const csv = {
   }, { when: (view) => view.rows.length }),
   'csv: delete a column': doing((random, view) => {
     const column = random.below(Math.min(...view.rows.map((row) => row.length)));
-    return { text: `c.DeleteColumn(${column})`, then: (seen) => seen.rows.forEach((row) => row.splice(column, 1)) };
+    return { text: `c.DeleteColumn(${column})`, then: (seen) => [...seen.rows, seen.names ?? []].forEach((row) => row.splice(column, 1)) };
   }, { when: (view) => view.rows.length && view.rows.every((row) => row.length > 1) }),
   'csv: load': doing((random) => {
     const rows = [1, 2, 3].map(() => ['first', random.pick(texts.slice(2)), random.pick(texts.slice(2))]);
     const text = rows.map((row) => row.map((cell) => `"${cell.replaceAll('"', '""')}"`).join(',')).join('\r\n');
-    return { text: `(c.Delimiter = ',', c.LoadFromString(${literal(text)}))`, then: (view) => { view.rows = structuredClone(rows); } };
+    return { text: `(c.Delimiter = ',', c.LoadFromString(${literal(text)}))`, then: (view) => void loaded(view, structuredClone(rows)) };
   }),
   'csv: load what broke off': doing(() => ({
-    text: `(c.Delimiter = ',', c.LoadFromString('a,b\\r\\n1,"Smi\\r\\n'))`, then: (view) => { view.rows = [['a', 'b'], ['1', 'Smi\r\n']]; } })),
-  'csv: load no file': doing(() => ({ text: "c.LoadFile('/none/a.csv')", fails: true, then: (view) => { view.rows = []; } })),
+    text: `(c.Delimiter = ',', c.LoadFromString('a,b\\r\\n1,"Smi\\r\\n'))`, then: (view) => void loaded(view, [['a', 'b'], ['1', 'Smi\r\n']]) })),
+  'csv: load no file': doing(() => ({ text: "c.LoadFile('/none/a.csv')", fails: true, then: (view) => void loaded(view, []) })),
   'csv: through a file': doing((random, view) => {
-    const charset = random.pick(['utf-8', 'utf-16', ...(view.rows.flat().every(western) ? ['iso-8859-1'] : [])]);
+    const charset = random.pick(['utf-8', 'utf-16', ...([view.names ?? [], ...view.rows].flat().every(western) ? ['iso-8859-1'] : [])]);
     return { text: `c.SaveFile2(file, '${charset}') && c.LoadFile2(file, '${charset}')` };
-  }, { when: (view) => view.rows.length && !view.rows[0][0].startsWith('\uFEFF') }),
-  'csv: another delimiter': { when: (view) => !view.rows.length, make: (random) => ({ text: `c.Delimiter = ${literal(random.pick([',', ';', '\t']))}` }) },
+  }, { when: (view) => view.rows.length && !(view.names ?? view.rows[0])[0]?.startsWith('\uFEFF') }),
+  'csv: another delimiter': { when: (view) => !view.rows.length && !view.names, make: (random) => ({ text: `c.Delimiter = ${literal(random.pick([',', ';', '\t']))}` }) },
   'csv: other line ends': { make: (random) => ({ text: `c.Crlf = ${random.chance(0.5)}` }) },
 };
 
@@ -236,10 +257,11 @@ const judges = {
       return 'no json';
     }
   },
-  async csv({ c }, { rows }, read) {
+  async csv({ c }, { rows, names }, read) {
+    if (names && !names.every((name, i) => c.GetColumnName(i) === name && c.GetIndex(name) === columnOf(names, name))) return 'names';
     if (c.NumRows !== rows.length) return 'rows';
     if (!rows.every((row, i) => row.every((cell, k) => c.GetCell(i, k) === cell))) return 'cells';
-    return same(await read('csv', c.SaveToString(), c.Delimiter), rows) ? '' : 'csv';
+    return same(await read('csv', c.SaveToString(), c.Delimiter), names ? [names, ...rows] : rows) ? '' : 'csv';
   },
   async xml({ x }, { xml: expected }, read) {
     const bytes = new tolvane.BinData();
