@@ -120,7 +120,7 @@ TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::s
   debug("dir", path);
   if (m_log.m_verboseLogging) m_log.LogData(wording("createDir", "creatingDir"), m_folder.pathOf(m_place).c_str());
   FileStatus made;
-  const bool isNew = !m_folder.status(m_place, made);
+  const bool isNew = !m_folder.status(m_place, made) || dropEarlier(made);
   if (m_folder.makeDirectory(m_place, entryLog())) {
     // What the umask has left of all rights. The owner keeps his, or nothing could be put into it.
     if (isNew && m_folder.status(m_place, made))
@@ -128,6 +128,13 @@ TarParser::Next TarExtractor::makeDirectory(const TarHeader& entry, const std::s
     return Next::Read;
   }
   return giveUpEntry(wording("Unable to create directory", "Failed to ensure untar directory."), path);
+}
+
+// Of two entries with one name the later one holds, also where a file has become a folder or a link. An archive that
+// was appended to has such.
+bool TarExtractor::dropEarlier(const FileStatus& there) {
+  return !there.isLink && !m_options.discardPaths && m_extracted.erase({there.device, there.inode}) &&
+         deleteFile(m_folder.pathOf(m_place).c_str());
 }
 
 TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string& path) {
@@ -138,6 +145,7 @@ TarParser::Next TarExtractor::makeFile(const TarHeader& entry, const std::string
   if (wouldReplaceArchive()) return giveUpEntry("The entry would replace the archive.", path);
   if (entry.isHardLink()) return copyLinkedFile(entry, path);
   if (entry.typeflag == TarType::kSymbolicLink) return keepLink(entry);
+  m_links.erase(m_place);
   m_bytesExtracted += entry.size;
   return createFile(modeOf(entry.mode), path);
 }
@@ -163,7 +171,8 @@ TarParser::Next TarExtractor::createFile(uint32_t mode, const std::string& path)
     return giveUpEntry(
         wording("Failed to ensure directory exists.", "Failed to ensure ability to create output file for untar."),
         path);
-  if (!m_folder.createFile(m_place, m_file, entryLog(), mode))
+  const auto create = [&] { return m_folder.createFile(m_place, m_file, entryLog(), mode); };
+  if (!create() && !(removeDirectory(m_folder.pathOf(m_place).c_str()) && create()))  // an empty folder gives way
     return giveUpEntry(wording("Failed to create OutputFile", "Failed to create output file for untar."), path);
   if (FileStatus made; fileStatus(m_file.descriptor(), made)) m_extracted.emplace(made.device, made.inode);
   return Next::Read;
@@ -191,7 +200,7 @@ static std::string targetOf(const std::string& place, const std::string& linknam
 
 TarParser::Next TarExtractor::keepLink(const TarHeader& entry) {
   FileStatus there;  // where another program has made the link, a file would wipe out what that leads to
-  if (m_folder.status(m_place, there) && there.isLink) return Next::Read;
+  if (m_folder.status(m_place, there) && !dropEarlier(there) && there.isLink) return Next::Read;
   m_links.insert_or_assign(m_place, Link{targetOf(placeInArchive(entry.path), entry.linkname), entry.mtime});
   return Next::Skip;
 }

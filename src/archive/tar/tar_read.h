@@ -46,6 +46,7 @@ class TarExtractor : public TarParser {
 
   std::string flatPlaceOf(const std::string& name);
   Next makeDirectory(const TarHeader& entry, const std::string& path);
+  bool dropEarlier(const FileStatus& there);
   Next makeFile(const TarHeader& entry, const std::string& path);
   Next keepLink(const TarHeader& entry);
   bool makeLinks();

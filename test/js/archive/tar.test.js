@@ -55,6 +55,9 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [[symlink('a', 'b'), symlink('b', 'a'), symlink('c', '/etc/passwd'), symlink('e', '../x.tgz'), entry('f', '1')], {}, { f: '1' }, 1],
     [[symlink('d/a', '../x/f'), entry('a', 'later'), symlink('a', 'x/f'), entry('x/f', '1')], { UntarDiscardPaths: true }, { a: 'later', f: '1' }, 2],
     [[entry('b/x', 'b'), entry('a/x', 'a'), link('a/y', './a/x'), symlink('a/z', 'x')], { UntarDiscardPaths: true }, { x: 'b', x_2: 'a', y: 'a', z: 'a' }, 4],
+    [[entry('a', '1'), entry('b', '2'), symlink('a', 'b'), entry('b', '3'), symlink('c', 'a')], {}, { a: '3', b: '3', c: '3' }, 5], // appended to
+    [[entry('a', '1'), symlink('b', 'a'), entry('a/', '', { type: '5' }), entry('a/x', '2'), entry('b', '3'), symlink('c', 'b')], {}, { 'a/x': '2', b: '3', c: '3' }, 5],
+    [[entry('a', '', { type: '5' }), entry('a', '1'), symlink('a', '/x')], {}, {}, 2],
     [[entry('a', '1'), link('b', './a'), link('a', 'a')], {}, { a: '1', b: '1' }, 3],
     [[link('b', '../x.tgz'), link('c', '/etc/passwd'), entry('a', '1')], {}, { a: '1' }, /not extracted/],
     [[entry('d', '', { type: 'V' }), entry('d/', '', { type: '5' }), entry('d/a', '1')], {}, { 'd/a': '1' }, 2], // a label
@@ -62,7 +65,7 @@ test('both readers extract the same, and nothing outside the folder', () => {
     [[pax('12 path=a\nb\n99 size=3\n'), entry('x', 'abc', { size: '0' })], {}, { 'a\nb': 'abc' }, 1],
     [[entry(Buffer.from('955c2f61', 'hex'), '1'), pax('11 path=é\n'), entry('e', '2')], { Charset: 'shift_jis' }, { '表/a': '1', é: '2' }, 2],
     [[pax('11 size=-1\n'), entry('a')], {}, {}, /Failed to parse PAX/],
-    [[entry('a', '1'), entry('a/b', '2'), entry('a/', '', { type: '5' }), entry('c', '3')], {}, { a: '1', c: '3' }, /numEntriesNotExtracted: 2/],
+    [[entry('a', '1'), entry('a/b', '2'), entry('a/d', '', { type: '5' }), entry('c', '3')], {}, { a: '1', c: '3' }, /numEntriesNotExtracted: 2/],
     [[pax('x'.repeat(100001)), entry('a')], {}, {}, /Invalid size in PAX/],
     [[entry('a', '', { size: huge })], {}, {}, /likely garbage/],
     [[entry('a', '1'), damaged], {}, { a: '1' }, /checksum/],
