@@ -10364,7 +10364,10 @@ export class ZipEntry extends ReportingObject {
   AppendString(text: string, charset: string): boolean;
   /** `AppendString` as a task, which only `Run` starts, not `await`. `GetResultBool()` gives the result. */
   AppendStringAsync(text: string, charset: string): Task;
-  /** The bytes as they lie in the archive, for `Zip.AppendCompressed`. */
+  /**
+   * The bytes as they lie in the archive, for `Zip.AppendCompressed`; where `CompressionMethod` is 0, for
+   * `AppendData`.
+   */
   Copy(): Bytes;
   /** The same as `Copy`, in base64. */
   CopyToBase64(): string | null;

@@ -95,7 +95,7 @@ class ClsZipEntry : public ClsBase {
   /// Extracts it into a folder, without its path.
   bool ExtractInto(const XString& directory, ProgressEvent* events);
 
-  /// The bytes as they lie in the archive, for `Zip.AppendCompressed`.
+  /// The bytes as they lie in the archive, for `Zip.AppendCompressed`; where `CompressionMethod` is 0, for `AppendData`.
   bool Copy(DataBuffer& out);
   /// The same as `Copy`, in base64.
   bool CopyToBase64(XString& out);
