@@ -110,6 +110,7 @@ void ClsZipEntry::put_FileDateTimeStr(const XString& text) {
   time.getCurrentGmt();
   if (!text.isEmpty() && !time.setFromRfc822(text.getUtf8(), frame.log)) {
     refuse("The entry keeps its time.", "date", text, frame.log);
+    put_LastMethodSuccess(false);
     return;
   }
   frame.done(true);

@@ -85,6 +85,7 @@ test('a handle follows its entry through changes, until the entry is gone', () =
   const id = a.EntryID;
   Object.assign(a, { Comment: 'noté', FileDateTimeStr: 'Tue, 04 May 2060 10:20:30 GMT' });
   a.FileDateTimeStr = 'soon';
+  assert.ok(!a.LastMethodSuccess);
   assert.match(a.LastErrorText, /keeps its time/);
   must(a, 'AppendString', 'x', 'utf-8');
   for (let i = 0; i < 40; i++) must(a, 'AppendData', Buffer.from('\n'));
