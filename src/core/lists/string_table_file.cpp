@@ -80,7 +80,7 @@ bool _qxStringTable::loadFromFile(int maxLineLen, const char* charset, const XSt
   }
   if (!readFile(path.getUtf8(), bytes, log)) return false;
   if (isOldAnsi(charset, bytes)) codePage = 1252;
-  for (const uint32_t marked : {CodePage::utf16le, CodePage::utf16be})
+  for (const uint32_t marked : {CodePage::utf8, CodePage::utf16le, CodePage::utf16be})
     if (!isWide(codePage) && bytes.starts_with(byteOrderMarkOf(marked))) codePage = marked;
 
   EncodingConvert converter;

@@ -27,8 +27,10 @@ void convertToUtf8(const DataBuffer& bytes, int32_t codePage, DataBuffer& out, L
 int32_t usualCodePage(const DataBuffer& bytes) { return isUtf8Text(bytes.view()) ? int32_t(CodePage::utf8) : kLatin1; }
 
 // Where a page doesn't tell, it may be in the charset that its XML shall have. Not in Unicode, whose bytes tell.
-int32_t codePageOfPage(const DataBuffer& bytes, const StringBuffer& declared, const StringBuffer& wanted) {
-  if (const int32_t named = declared.isEmpty() ? 0 : codePageFromName(declared.getString())) return named;
+int32_t codePageOfPage(const DataBuffer& bytes, const StringBuffer& wanted) {
+  StringBuffer charset;
+  _qxHtmlHelp::getCharsetOfBytes(bytes, charset);
+  if (const int32_t named = charset.isEmpty() ? 0 : codePageFromName(charset.getString())) return named;
   const int32_t usual = usualCodePage(bytes), fallback = wanted.isEmpty() ? 0 : codePageFromName(wanted.getString());
   return usual == kLatin1 && fallback && byteOrderMarkOf(uint32_t(fallback)).empty() ? fallback : usual;
 }
@@ -207,7 +209,7 @@ bool ClsHtmlToXml::ConvertFile(const XString& htmlPath, const XString& xmlPath) 
     if (codePage <= 0) codePage = CodePage::utf16le;
     if (m_xmlCharset.isEmpty()) m_xmlCharset.setString("utf-8");
   } else if (codePage <= 0) {
-    codePage = codePageOfPage(bytes, declared, m_xmlCharset);
+    codePage = codePageOfPage(bytes, m_xmlCharset);
   }
   convertToUtf8(bytes, codePage, html, frame.log);
 

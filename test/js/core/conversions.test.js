@@ -146,8 +146,10 @@ test('bytes that a charset does not know, and NULs', () => {
     ['Mime.GetMimeBytes', () => loaded(make.Mime(), 'LoadMimeBytes', Buffer.from('Content-Type: text/plain; charset=iso-8859-7\r\n\r\na\xffb', 'latin1')).GetMimeBytes().subarray(-3), Buffer.from('a\xffb', 'latin1')],
     ['NULs in a charset of tables', () => bytes('a\0b\0').GetString('windows-1252'), 'a\0b\0'],
     ['NULs in UTF-8', () => [bytes('a\0').GetString('utf-8'), builder('a\0').Length], ['a\0', 2]],
-    ['a mark, under the name of another charset', () =>
-      make.FileAccess().ReadEntireTextFile(file(Buffer.from('\uFEFFé')), 'windows-1252'), 'é'],
+    ['a mark, under the name of another charset', () => {
+      const marked = file(Buffer.from('\uFEFFé'));
+      return [make.FileAccess().ReadEntireTextFile(marked, 'windows-1252'), lines('AppendFromFile', 99, 'windows-1252', marked)[0]];
+    }, ['é', 'é']],
     ['a file with some NULs', () => make.FileAccess().ReadEntireTextFile(file(log), 'utf-8') === log.toString(), true],
     ...['Hello world', 'привет, мир', 'שלום לך', '<p>number one is 一</p>'].map((text) =>
       ['UTF-16 without a mark', () => make.FileAccess().ReadEntireTextFile(file(Buffer.from(text, 'utf16le')), 'utf-8'), text]),

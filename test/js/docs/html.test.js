@@ -118,7 +118,8 @@ test('HtmlToXml reads bytes and files in their charset', () => {
   must(converter, 'ConvertFile', dir('in.html', Buffer.from('<p>é and more', 'utf16le')), dir('out.xml'));
   assert.match(fs.readFileSync(dir('out.xml'), 'utf8'), /^\ufeff<\?xml [^]*é and more/);
   assert.strictEqual(converter.XmlCharset, 'utf-8');
-  for (const [page, charset] of [['<p>é', 'utf-8'], ['<p>é', 'utf-16'], ['<p>é', 'iso-8859-15'], ['<meta charset=none><p>Ã©', '']]) {
+  for (const [page, charset] of [['<p>é', 'utf-8'], ['<p>é', 'utf-16'], ['<p>é', 'iso-8859-15'], ['<meta charset=none><p>Ã©', ''],
+    ['<meta charset=us-ascii><p>é', 'utf-8']]) {
     converter.XmlCharset = charset;
     must(converter, 'ConvertFile', dir('in.html', Buffer.from(page, 'latin1')), dir('out.xml'));
     const xml = new tolvane.Xml();
