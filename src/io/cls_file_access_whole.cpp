@@ -92,6 +92,7 @@ static uint32_t codePageOfFile(const DataBuffer& bytes, const XString& charset) 
   const int32_t named = codePageFromName(charset.getUtf8());
   if (named != CodePage::utf32le && bytes.getSize() > 3 && bytes.beginsWith("\xFF\xFE", 2)) return CodePage::utf16le;
   if (bytes.getSize() > 3 && bytes.beginsWith("\xFE\xFF", 2)) return CodePage::utf16be;
+  if (bytes.beginsWith("\xEF\xBB\xBF", 3)) return CodePage::utf8;
   return named ? named : int32_t{CodePage::utf8};
 }
 

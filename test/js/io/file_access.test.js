@@ -96,6 +96,7 @@ test('replacing respects characters', () => {
   const cases = [
     ['utf-8', 'aaa', 'aa', 'é', 1, '\xc3\xa9a'],
     ['utf-8', '\xff\xfe\x01a\x00\x01a\x00', 'a', 'b', 1, '\xff\xfe\x01a\x00\x01b\x00'],
+    ['windows-1252', '\xef\xbb\xbfa', 'a', 'é', 1, '\xef\xbb\xbf\xc3\xa9'],
     ['shift_jis', '\x95\\\\\x95\x95\\', '\\', '/', 2, '\x95\\/\x95\x95/'],
     ['iso-2022-jp', '\x1b$B$3F|\x1b(B$3', '$3', 'x', 1, '\x1b$B$3F|\x1b(Bx'],
     ['iso-2022-jp', '\x1b$B$3F|K\\\x1b(B', '日', 'é', -1, '\x1b$B$3F|K\\\x1b(B'],
