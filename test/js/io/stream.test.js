@@ -167,7 +167,8 @@ test('a stream serves again after a failure', () => {
   must(zip, 'AppendString', 'whole', 'content');
   must(zip, 'WriteZipAndClose');
   const bytes = fs.readFileSync(dir('two.zip'));
-  bytes[bytes.indexOf('damaged') + 8] ^= 1;
+  const sizeOfExtras = bytes.readUInt16LE(28);
+  bytes[bytes.indexOf('damaged') + 'damaged'.length + sizeOfExtras + 1] ^= 1;
   archive.LoadBinary(bytes);
   must(zip, 'OpenBd', archive);
   const [damaged, result] = [zip.FirstEntry(), stream()];
