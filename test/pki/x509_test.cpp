@@ -196,13 +196,16 @@ TEST(DistinguishedName, IsEditedAttributeByAttribute) {
 TEST(DistinguishedName, Texts) {
   DataBuffer der;
   StringBuffer text;
-  ASSERT_TRUE(DistinguishedName::dnToDer("c = US, O=A & B, OID.2.5.4.97=x \"1\", CN=\"a, b\"", der, quiet));
+  ASSERT_TRUE(
+      DistinguishedName::dnToDer("c = US, O=A & B, OID.2.5.4.97=x \"1\", CN=\"a, b\", OU=d + e + L=c", der, quiet));
   ASSERT_TRUE(Der::der_to_xml(der.view(), true, true, text, quiet));
   EXPECT_EQ(text.view(),
             "<sequence><set><sequence><oid>2.5.4.6</oid><printable>US</printable></sequence></set>"
             "<set><sequence><oid>2.5.4.10</oid><ia5>A &amp; B</ia5></sequence></set>"
             "<set><sequence><oid>2.5.4.97</oid><utf8>x \"1\"</utf8></sequence></set>"
-            "<set><sequence><oid>2.5.4.3</oid><utf8>a, b</utf8></sequence></set></sequence>");
+            "<set><sequence><oid>2.5.4.3</oid><utf8>a, b</utf8></sequence></set>"
+            "<set><sequence><oid>2.5.4.7</oid><utf8>c</utf8></sequence>"
+            "<sequence><oid>2.5.4.11</oid><utf8>d + e</utf8></sequence></set></sequence>");
   EXPECT_FALSE(DistinguishedName::dnToDer("C=US, X=1", der, quiet));
   DistinguishedName::normalizeDn("C=US, E=a@b, CN = Test", text);
   EXPECT_EQ(text.view(), "CN=Test,C=US");

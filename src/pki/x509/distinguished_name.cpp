@@ -69,6 +69,17 @@ AsnTag stringTypeFor(std::string_view type, const StringBuffer& value) {
   return type == kOidCountry ? AsnTag::PrintableString : AsnTag::Utf8String;
 }
 
+// Where a further attribute of the same set follows, as in "CN=a + O=b"; npos: none does.
+size_t findPlus(std::string_view value) {
+  DataBuffer type;
+  for (size_t plus = value.find(" + "); plus != value.npos; plus = value.find(" + ", plus + 1)) {
+    const std::string_view next = value.substr(plus + 3);
+    if (const size_t equals = next.find('='); equals != next.npos && attributeTypeOf(next.substr(0, equals), type))
+      return plus;
+  }
+  return value.npos;
+}
+
 }  // namespace
 
 bool DistinguishedName::loadDnDer(std::string_view der) {
@@ -164,13 +175,29 @@ bool DistinguishedName::dnToDer(const char* dnText, DataBuffer& out, LogBase& lo
   out.clear();
   DataBuffer type;
   const bool isUnknown = anyAttribute(dnText, [&](const StringBuffer& name, const StringBuffer& value) {
-    if (!attributeTypeOf(name.view(), type)) {
-      log.LogDataSb("dnAttr", name);
-      log.LogDataSb("dnValue", value);
-      return !refuse("Unrecognized distinguished name attribute.", log);
+    std::vector<std::string> attributes;
+    std::string_view title = name.view(), rest = value.view();
+    while (attributeTypeOf(title, type)) {
+      const size_t plus = findPlus(rest);
+      const StringBuffer text(rest.substr(0, plus));
+      DerWriter attribute;
+      writeAttribute(type.view(), stringTypeFor(type.view(), text), text.view(), attribute);
+      attributes.emplace_back(attribute.written());
+      if (plus == rest.npos) {
+        std::ranges::sort(attributes, std::greater<>());  // the writer begins at the end
+        DerWriter set;
+        for (const std::string& one : attributes) set.bytes(one);
+        set.header(AsnTag::Set, set.size());
+        result.m_sets.emplace_back(set.written());
+        return false;
+      }
+      rest.remove_prefix(plus + 3);
+      title = rest.substr(0, rest.find('='));
+      rest.remove_prefix(title.size() + 1);
     }
-    result.m_sets.push_back(newSet(type.view(), stringTypeFor(type.view(), value), value.view()));
-    return false;
+    log.LogDataSb("dnAttr", name);
+    log.LogDataSb("dnValue", value);
+    return !refuse("Unrecognized distinguished name attribute.", log);
   });
   return !isUnknown && result.getDer(out);
 }
