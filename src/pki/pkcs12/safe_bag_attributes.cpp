@@ -172,13 +172,17 @@ bool SafeBagAttributes::setBagAttribute(const char* nameText, const char* valueT
   name.trimWhitespace();
   value.trimWhitespace();
   if (name.equalsIgnoreCase("friendlyName")) return friendlyName.setStringSb(value);
-  if (value.equalsIgnoreCase(kNoValues)) value.clear();
+  if (value.beginsWith("<")) value.clear();  // kNoValues, or <Unsupported tag 6> in a text of OpenSSL
   DataBuffer oid, bytes;
   if (name.equalsIgnoreCase("localKeyID")) {
     decodeHexPairs(value.getString(), localKeyId);
   } else if (name.equalsIgnoreCase(kProviderNameLabel)) {
     otherAttributes.push_back(encodeTextAttribute(kProviderName, value.getString()));
   } else if (name.equalsIgnoreCase(kLocalKeySetLabel) ? oid.append(kLocalKeySet) : oidFromText(name.view(), oid)) {
+    if (oid.view() == kTrustedKeyUsage) {  // Java opens no file in which this is no OID
+      trustInJava(*this);
+      return true;
+    }
     decodeHexPairs(value.getString(), bytes);
     otherAttributes.push_back(encodeAttribute(oid.view(), AsnTag::OctetString, bytes.view()));
   } else {

@@ -155,6 +155,18 @@ test('in the PFX that we make of a JKS keytool finds each entry under its name',
     ['client trustedCert', 'mykey PrivateKey', 'root trustedCert', 'root-2 SecretKey']);
 });
 
+test('a root stays trusted in Java when its PFX went through PEM', () => {
+  const ours = ourStore();
+  must(ours, 'AddTrustedCert', certOf('root'), 'Root');
+  const pfx = must(ours, 'ToPfx', PASSWORD);
+  must(pfx, 'ToFile', PASSWORD, dir('trusted.p12'));
+  for (const text of [pfx.ToPemEx(true, false, false, false, '', ''), `${pkcs12(PASSWORD, '-legacy', '-in', dir('trusted.p12'), '-nodes')}`]) {
+    must(pfx, 'LoadPem', text, '');
+    must(pfx, 'ToFile', PASSWORD, dir('trusted.p12'));
+    assert.ok(entriesOf('-keystore', dir('trusted.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD).includes('root trustedCert'));
+  }
+});
+
 test('the secret key in a PFX of keytool is there when we have written it', () => {
   const store = ['-keystore', dir('secret.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD];
   convert(ourPfx(PASSWORD), 'PKCS12', dir('secret.p12'), 'PKCS12');
