@@ -110,6 +110,10 @@ bool ClsPfx::addUnshroudedKey(std::unique_ptr<UnshroudedKey2> key, ClsCertChain&
     return refuse("The private key does not belong to the first certificate of the chain.", log);
   if (!key->makeLocalKeyId(log)) return false;
   const CritSecExitor lock(this);
+  // Java finds the key by this name, unless another one has it.
+  StringBuffer& name = key->bagAttrs.friendlyName;
+  const StringBuffer& certName = certs.front()->bagAttributes.friendlyName;
+  if (name.isEmpty() && !m_pkcs12.hasKeyNamed(certName.view())) name.append(certName.view());
   const int numBefore = m_pkcs12.numCerts();
   m_pkcs12.mergeAdditionalCerts(*key, certs, log);
   m_pkcs12.addPrivateKey(std::move(key), log);
@@ -147,9 +151,7 @@ bool ClsPfx::addCert(ClsCert& cert, bool includeChain, bool mustReachRoot, LogBa
   } else if ((chain = Ref<ClsCertChain>::adopt(ClsCertChain::createNew()))) {
     chain->appendCert(*own);
   }
-  // Java finds the key by this name, unless another one has it.
-  const std::string name(own->bagAttributes.friendlyName.view());
-  return chain && addPfxPrivateKey(*key, *chain, m_pkcs12.hasKeyNamed(name) ? "" : name, log);
+  return chain && addPfxPrivateKey(*key, *chain, {}, log);
 }
 
 bool ClsPfx::AddCert(ClsCert* cert, bool includeChain) {

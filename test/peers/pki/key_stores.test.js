@@ -155,7 +155,7 @@ test('in the PFX that we make of a JKS keytool finds each entry under its name',
     ['client trustedCert', 'mykey PrivateKey', 'root trustedCert', 'root-2 SecretKey']);
 });
 
-test('a root stays trusted in Java when its PFX went through PEM', () => {
+test('Java finds the same entries in a PFX that went through PEM', () => {
   const ours = ourStore();
   must(ours, 'AddTrustedCert', certOf('root'), 'Root');
   const pfx = must(ours, 'ToPfx', PASSWORD);
@@ -163,7 +163,8 @@ test('a root stays trusted in Java when its PFX went through PEM', () => {
   for (const text of [pfx.ToPemEx(true, false, false, false, '', ''), `${pkcs12(PASSWORD, '-legacy', '-in', dir('trusted.p12'), '-nodes')}`]) {
     must(pfx, 'LoadPem', text, '');
     must(pfx, 'ToFile', PASSWORD, dir('trusted.p12'));
-    assert.ok(entriesOf('-keystore', dir('trusted.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD).includes('root trustedCert'));
+    assert.deepStrictEqual(entriesOf('-keystore', dir('trusted.p12'), '-storetype', 'PKCS12', '-storepass', PASSWORD),
+      ['mykey PrivateKey', 'root trustedCert']);
   }
 });
 
