@@ -226,14 +226,13 @@ bool ClsJws::addSignature(JoseMembers& to, int32_t index, std::string_view paylo
 bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& signature, LogBase& log) {
   const LogContextExitor context(log, "genBase64UrlSig");
   if (m_lacksPayload) return refuse("There is no payload: the last one was refused.", log);
-  StringBuffer name, curve;
+  StringBuffer name;
   if (!getAlg(index, name, log)) return false;
   const JoseAlg alg(name.view());
   const auto fail = [&](const char* why) {
     log.LogError(why);
     log.LogDataLong("index", index);
     log.LogDataSb("alg", alg.name);
-    if (!curve.isEmpty()) log.LogDataSb("eccCurve", curve);
     return false;
   };
   if (alg.kind == JoseAlg::None) return true;
@@ -245,14 +244,9 @@ bool ClsJws::makeSignature(int32_t index, const JoseSigned& text, DataBuffer& si
   }
   const _qxPublicKey* const key = m_privateKeys.at(index);
   if (!key) return fail("No private key was provided for signing.");
-  if (alg.kind == JoseAlg::Ecdsa) {
-    if (!key->isEcc()) return fail("Need an ECC private key for the requested algorithm.");
-    key->getEccKey()->getJwkCurveName(curve);
-    const char* const needed = alg.hashId == kHashSha384 ? "P-384" : alg.hashId == kHashSha512 ? "P-521" : "P-256";
-    if (!curve.equalsIgnoreCase(needed)) return fail("ECC private key's curve does not match the requested curve.");
-  } else if (!key->isRsa()) {
-    return fail("Need an RSA private key for the requested algorithm.");
-  }
+  const bool needsEcc = alg.kind == JoseAlg::Ecdsa;
+  if (needsEcc && !key->isEcc()) return fail("Need an ECC private key for the requested algorithm.");
+  if (!needsEcc && !key->isRsa()) return fail("Need an RSA private key for the requested algorithm.");
   return signJose(alg, text, *key, signature, log);
 }
 
@@ -349,6 +343,7 @@ JoseVerdict ClsJws::validate(int32_t index, LogBase& log) {
   const JoseAlg alg(name.view());
   log.LogDataSb("alg", alg.name);
   if (alg.kind == JoseAlg::None) return fail("Cannot validate a signature where the alg = none.");
+  if (!alg.isKnown) return fail("The alg is not known.");
   if (!checkCritical(m_protected.at(index), log) || !checkCritical(m_unprotected.at(index), log))
     return JoseVerdict::Error;
 

@@ -93,9 +93,18 @@ static bool checkKind(const JoseAlg& alg, const _qxPublicKey& key, LogBase& log)
   return refuse("Private key is not RSA or ECC.", log);
 }
 
+// Other programs know each algorithm with one curve only.
+static bool checkCurve(const JoseAlg& alg, const _qxPublicKey& key, LogBase& log) {
+  StringBuffer curve;
+  key.getEccKey()->getJwkCurveName(curve);
+  const char* const needed = alg.hashId == kHashSha384 ? "P-384" : alg.hashId == kHashSha512 ? "P-521" : "P-256";
+  return curve.equalsIgnoreCase(needed) ||
+         refuse("ECC private key's curve does not match the requested curve.", "eccCurve", curve, log);
+}
+
 bool signJose(const JoseAlg& alg, const JoseSigned& text, const _qxPublicKey& key, DataBuffer& signature,
               LogBase& log) {
-  if (!checkKind(alg, key, log)) return false;
+  if (!checkKind(alg, key, log) || (key.isEcc() && !checkCurve(alg, key, log))) return false;
   uint8_t hash[64];
   const uint32_t length = hashSigned(alg, text, hash);
   if (key.isEcc()) {

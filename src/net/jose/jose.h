@@ -22,7 +22,7 @@ struct JoseAlg {
   StringBuffer name;  // in small letters
   Kind kind = RsaPkcs1;
   int32_t hashId;        // SHA-256 unless the name says otherwise
-  bool isKnown = false;  // a name with meaning, such as "es384": others count by their beginning
+  bool isKnown = false;  // a name with meaning, such as "es384"
 };
 
 // What a signature covers: both parts as base64url, with a dot between them.

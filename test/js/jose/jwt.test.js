@@ -1,7 +1,7 @@
 'use strict';
 const test = require('node:test');
 const assert = require('node:assert');
-const { tolvane, must } = require('../../support.js');
+const { tolvane, must, newKey } = require('../../support.js');
 const { Jwt, PrivateKey } = tolvane;
 
 const b64 = (text) => Buffer.from(text).toString('base64url');
@@ -28,6 +28,8 @@ test('what fails says why', () => {
   const key = new PrivateKey();
   must(key, 'LoadPem', require('node:crypto').generateKeyPairSync('rsa', { modulusLength: 2048 }).privateKey
     .export({ type: 'pkcs8', format: 'pem' }));
+  const p384 = new PrivateKey();
+  must(p384, 'LoadPem', newKey('ec', { namedCurve: 'P-384' }).export({ type: 'pkcs8', format: 'pem' }));
   for (const [method, args, reason] of [
     ['CreateJwt', ['hs256', '{}', 'x'], 'No top JSON object.'],
     ['CreateJwt', ['RS256', '{}', 'x'], 'invalidAlg: rs256'],
@@ -37,6 +39,7 @@ test('what fails says why', () => {
     ['CreateJwtPk', ['{"typ":"JWT"}', '{}', key], 'The alg in the JOSE header must be for ECC or RSA'],
     ['CreateJwtPk', ['{"alg":"PS256"}', '{}', key], 'The alg in the JOSE header must be for ECC or RSA'],
     ['CreateJwtPk', ['ES256', '{}', key], 'RSA key provided, but alg indicates ECC.'],
+    ['CreateJwtPk', ['ES256', '{}', p384], "ECC private key's curve does not match the requested curve."],
     ['CreateJwtPk', ['RS256', '{}', new PrivateKey()], 'Private key is not RSA or ECC.'],
     ['GetPayload', ['a.b'], 'Failed to split JWT.  The number of parts was incorrect.  (Expected 3 parts)'],
     ['GetPayload', ['a.!.c'], 'Failed to base64url decode.'],

@@ -32,6 +32,7 @@ const refused = [
   ['alg none', token({ alg: 'none' }, () => ''), 'secret', [-1]],
   ['alg None with a signature', token({ alg: ' NonE' }, hs256), 'secret', [-1]],
   ['alg none for a public key', token({ alg: 'none' }, () => ''), rsaPem, [-1]],
+  ['an alg that nobody knows', token({ alg: 'HS999' }, hs256), 'secret', [-1]],
   ['no alg', token({ typ: 'JWT' }, hs256), 'secret', [-1]],
   ['a MAC for a public key', token({ alg: 'HS256' }, (t) => mac(t, rsaPem)), rsaPem, [-1]],
   ...[JSON.stringify(rsa.publicKey.export({ format: 'jwk' })), rsa.publicKey.export({ type: 'spki', format: 'der' }).toString('base64')]
