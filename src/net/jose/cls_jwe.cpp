@@ -66,13 +66,15 @@ bool ClsJwe::SetAad(const XString& text, const XString& charset) {
   MethodFrame frame(*this, "SetAad");
   m_aad.clear();
   m_isOfToken.aad = false;
-  return frame.done(text.getConvertedMaybePreamble(charset.getUtf8(), false, m_aad));
+  m_lacksAad = !text.getConvertedMaybePreamble(charset.getUtf8(), false, m_aad);
+  return frame.done(!m_lacksAad ||
+                    refuse("The text cannot be written in this charset.", "charset", charset, frame.log));
 }
 
 bool ClsJwe::SetAadBd(ClsBinData* bytes) {
   MethodFrame frame(*this, "SetAadBd");
   m_aad.clear();
-  m_isOfToken.aad = false;
+  m_isOfToken.aad = m_lacksAad = false;
   return frame.done(checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_aad));
 }
 
@@ -218,8 +220,10 @@ bool ClsJwe::encrypt(const DataBuffer& content, StringBuffer& out, LogBase& log)
     log.LogInfo("Warning: Only the first recipient can read this. The others need recipient headers.");
   DataBuffer aad;
   if (!aad.appendSb(parts.header)) return false;
-  if (!m_aad.isEmpty() && form == Form::Compact) {
-    log.LogInfo("Warning: AAD is ignored because the compact serialization is being used.");
+  if (form == Form::Compact) {
+    if (!m_aad.isEmpty()) log.LogInfo("Warning: AAD is ignored because the compact serialization is being used.");
+  } else if (m_lacksAad) {
+    return refuse("There is no AAD: the last one was refused.", log);
   } else if (!appendAad(m_aad, aad)) {
     return false;
   }
@@ -237,6 +241,22 @@ ClsJwe::Form ClsJwe::chooseForm() {
   return m_preferFlattened ? Form::Flattened : Form::General;
 }
 
+// Readers refuse a name that stands in two headers, as it does when a header stays from an earlier token.
+static Ref<ClsJsonObject> withoutRepeated(ClsJsonObject* header, ClsJsonObject* covered, LogBase& log) {
+  auto rest = Ref<ClsJsonObject>::adopt(header ? header->Clone() : nullptr);
+  if (!rest || !covered) return rest;
+  for (int32_t i = rest->get_Size(); i-- > 0;) {
+    XString name;
+    StringBuffer value, coveredValue;
+    if (rest->NameAt(i, name) && covered->hasMember(name.getUtf8()) && rest->sbOfPath(name.getUtf8(), value, log) &&
+        covered->sbOfPath(name.getUtf8(), coveredValue, log) && value.view() == coveredValue.view()) {
+      rest->DeleteAt(i);
+    }
+  }
+  if (!rest->get_Size()) rest = {};
+  return rest;
+}
+
 bool ClsJwe::assemble(Form form, const Encrypted& parts, StringBuffer& out, LogBase& log) {
   if (form == Form::Compact) {
     const uint32_t start = out.getSize();
@@ -248,9 +268,9 @@ bool ClsJwe::assemble(Form form, const Encrypted& parts, StringBuffer& out, LogB
   }
   JoseMembers object(out);
   if (!parts.header.isEmpty()) object.text("protected", parts.header.view());
-  object.header("unprotected", m_unprotected.get(), log);
+  object.header("unprotected", withoutRepeated(m_unprotected.get(), m_protected.get(), log).get(), log);
   const auto addRecipient = [&](JoseMembers& to, int32_t index) {
-    to.header("header", m_recipients.at(index), log);
+    to.header("header", withoutRepeated(m_recipients.at(index), m_protected.get(), log).get(), log);
     to.bytesIfAny("encrypted_key", parts.keys[size_t(index)]);
     return true;
   };
@@ -286,6 +306,7 @@ bool ClsJwe::load(std::string_view text, LogBase& log) {
   m_unprotected = {};
   m_recipients.clear();
   m_aad.clear();
+  m_lacksAad = false;
   m_isOfToken = {true, true, true};
   text = trimmedView(text);
   if (text.starts_with('{')) return loadJson(text, log);

@@ -119,6 +119,7 @@ class ClsJwe : public ClsBase {
   Ref<ClsJsonObject> m_protected, m_unprotected;
   JoseSlots<Ref<ClsJsonObject>> m_recipients;
   DataBuffer m_aad;
+  bool m_lacksAad = false;  // the last one was refused
   JoseSecrets m_wrappingKeys, m_passwords;
   JoseKeys m_privateKeys, m_publicKeys;
   std::unique_ptr<Loaded> m_loaded;

@@ -122,6 +122,29 @@ test('the forms, and what each keeps', () => {
   }
 });
 
+test('no name stands in two headers of a token, also when one header is of an earlier token', () => {
+  const jwe = encryptor({ enc: 'A128GCM' }, [key16]);
+  const memberNames = () => {
+    const { protected: head, unprotected, header } = JSON.parse(must(jwe, 'Encrypt', 'x', 'utf-8'));
+    return [JSON.parse(Buffer.from(head, 'base64url')), unprotected ?? {}, header ?? {}].map((part) => Object.keys(part).join());
+  };
+  jwe.PreferCompact = false;
+  must(jwe, 'SetRecipientHeader', 0, json({ alg: 'A128KW', kid: '1' }));
+  must(jwe, 'SetUnprotectedHeader', json({ cty: 'JWT' }));
+  assert.deepStrictEqual(memberNames(), ['enc', 'cty', 'alg,kid']);
+  must(jwe, 'SetProtectedHeader', json({ alg: 'A128KW', enc: 'A128GCM', cty: 'JWT' }));
+  assert.deepStrictEqual(memberNames(), ['alg,enc,cty', '', 'kid']);
+});
+
+test('a text to go along that is refused is not left out', () => {
+  const jwe = encryptor({ alg: 'A128KW', enc: 'A128GCM' }, [key16]);
+  jwe.PreferCompact = false;
+  must(jwe, 'SetAad', 'first', 'utf-8');
+  assert.deepStrictEqual([jwe.SetAad('日本', 'iso-8859-1'), jwe.Encrypt('x', 'utf-8')], [false, null]);
+  must(jwe, 'SetAad', 'next', 'utf-8');
+  assert.strictEqual(JSON.parse(must(jwe, 'Encrypt', 'x', 'utf-8')).aad, b64('next'));
+});
+
 test('compressed content of others, also when it is cut', () => {
   const header = { alg: 'dir', enc: 'A128GCM', zip: 'DEF' };
   const deflated = zlib.deflateRawSync('text '.repeat(99));
