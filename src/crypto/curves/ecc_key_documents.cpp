@@ -23,7 +23,12 @@ bool _qxEccKey::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
     return false;
   }
   m_pub.m_z = mp_int(1);
-  return jwkMemberToMpInt(json, "x", m_pub.m_x, log) && jwkMemberToMpInt(json, "y", m_pub.m_y, log);
+  if (!jwkMemberToMpInt(json, "x", m_pub.m_x, log) || !jwkMemberToMpInt(json, "y", m_pub.m_y, log)) return false;
+  if (!isPrivate()) return true;
+  const _qxEccPoint stated = m_pub;
+  return genPubKey(log) &&
+         ((mp_int::compare(stated.m_x, m_pub.m_x) == 0 && mp_int::compare(stated.m_y, m_pub.m_y) == 0) ||
+          refuse("The private number of the key belongs to another public key.", log));
 }
 
 bool _qxEccKey::loadAnyXml(ClsXml& xml, LogBase& log) {

@@ -79,15 +79,28 @@ bool keepIf(bool written, StringBuffer& out) {
   return written;
 }
 
+// Whether the primes make the modulus, and d undoes e under both.
+bool checkNumbersFit(const rsa_key& key, LogBase& log) {
+  mp_int result;
+  bool fit = mp_int::mul(key.p, key.q, result) == 0 && mp_int::compare(result, key.n) == 0;
+  for (const mp_int* prime : {&key.p, &key.q}) {
+    mp_int order;
+    fit = fit && mp_int::subDigit(*prime, 1, order) == 0 && mp_int::mulMod(key.e, key.d, order, result) == 0 &&
+          mp_int::compareDigit(result, 1) == 0;
+  }
+  return fit || refuse("The numbers of the RSA key don't belong together.", log);
+}
+
 // A key whose private numbers are incomplete is a public key.
 template <class Read>
-bool readFields(rsa_key& key, bool mayBePrivate, Read read) {
+bool readFields(rsa_key& key, bool mayBePrivate, Read read, LogBase& log) {
   key.clear();
-  if (!std::all_of(kPublicFields.begin(), kPublicFields.end(), read)) {
+  const bool hasKey = std::all_of(kPublicFields.begin(), kPublicFields.end(), read);
+  key.keyType = hasKey && mayBePrivate && std::all_of(kPrivateFields.begin(), kPrivateFields.end(), read);
+  if (!hasKey || (key.isPrivate() && !checkNumbersFit(key, log))) {
     key.clear();
     return false;
   }
-  key.keyType = mayBePrivate && std::all_of(kPrivateFields.begin(), kPrivateFields.end(), read);
   if (!key.isPrivate()) key.dropPrivateNumbers();
   return true;
 }
@@ -180,15 +193,16 @@ bool rsa_key::loadRsaPkcs8Asn(Asn1& node, LogBase& log) {
 bool rsa_key::loadAnyJwk(ClsJsonObject& json, LogBase& log) {
   const LogContextExitor context(log, "loadAnyJwk");
   const bool hasTwo = !json.hasMember("oth") || refuse("Private JWKs with more than two primes are not used.", log);
-  return readFields(*this, hasTwo && json.hasMember("d"),
-                    [&](const Field& field) { return jwkMemberToMpInt(json, field.jwk, this->*field.number, log); });
+  const auto read = [&](const Field& field) { return jwkMemberToMpInt(json, field.jwk, this->*field.number, log); };
+  return readFields(*this, hasTwo && json.hasMember("d"), read, log);
 }
 
 bool rsa_key::loadAnyXml(ClsXml& xml, LogBase& log) {
   const LogContextExitor context(log, "loadAnyXml");
-  return readFields(*this, xml.hasChildWithTag("*:P"), [&](const Field& field) {
+  const auto read = [&](const Field& field) {
     return xmlChildToMpInt(xml, (std::string("*:") + field.xml).c_str(), this->*field.number, log);
-  });
+  };
+  return readFields(*this, xml.hasChildWithTag("*:P"), read, log);
 }
 
 bool rsa_key::hasTwoPrimes(LogBase& log) const {

@@ -4,7 +4,7 @@ const assert = require('node:assert');
 const crypto = require('node:crypto');
 const fs = require('node:fs');
 const { test } = require('node:test');
-const { tolvane, scratch, must } = require('../../support');
+const { tolvane, scratch, must, newKey } = require('../../support');
 
 const dir = scratch();
 const rsa = new tolvane.Rsa();
@@ -92,6 +92,11 @@ test('a failed load leaves no key, and no part of one in the log', () => {
   const open = key.GetPublicKey();
   const isPublic = /This is a public key/;
   const body = pem.split('\r\n')[3];
+  // The public numbers of one key with the private ones of another.
+  const mixed = (type, options) => {
+    const [jwk, other] = [0, 1].map(() => newKey(type, options).export({ format: 'jwk' }));
+    return JSON.stringify({ ...jwk, d: other.d });
+  };
   for (const [method, input, message] of [
     ['LoadPem', '/no/such/folder/with/a-key32.pem', /No private key could be read/], // as long as a bare number
     ['LoadPem', key.GetPublicKey().GetPem(false), /Failed to find a valid private key/],
@@ -102,6 +107,8 @@ test('a failed load leaves no key, and no part of one in the log', () => {
     ['LoadPem', 'ssh-rsa AAAAB3NzaC1yc2EAAAADAQABAAAAgQ== me@home', isPublic],
     ['LoadPemFile', dir('missing'), /missing/],
     ['LoadJwk', '{"kty":"oct","k":"AAAA"}', /oct/],
+    ['LoadJwk', mixed('rsa', { modulusLength: 1024 }), /don't belong together/],
+    ['LoadJwk', mixed('ec', { namedCurve: 'P-256' }), /belongs to another public key/],
     ['LoadXml', '<RSAKeyValue><Exponent>AQAB</Exponent></RSAKeyValue>', /Modulus/],
     ['LoadPkcs1', key.GetPkcs1().subarray(0, 300), /No private key could be read/],
     ['LoadPkcs1', open.GetDer(true), isPublic],
