@@ -44,7 +44,7 @@ NodeRef parsePacket(std::string_view packet, LogBase& log) {
     return {};
   }
   const std::string text(packet.substr(found.start, found.size));
-  return TreeNode::parseXml(found.tag == "rdf:RDF" ? kMetaStart + text + kMetaEnd : text, true);
+  return TreeNode::parseXml(found.tag == "rdf:RDF" ? kMetaStart + text + kMetaEnd : text, false);
 }
 
 }  // namespace

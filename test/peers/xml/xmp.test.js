@@ -45,7 +45,7 @@ for (const name of ['grey.jpg', 'two-pages.tif']) {
   });
 
   test(`${name}: we read, change and remove what exiftool wrote, and the rest stays`, () => {
-    const file = copyOf(name, '-XMP:Subject=one', '-XMP:Subject=two', '-XMP:Rating=3', '-XMP:DerivedFromDocumentID=secret', '-GPSAltitude=12');
+    const file = copyOf(name, '-XMP:Subject=one', '-XMP:Subject=two', '-XMP:Rating=3', '-XMP:City= Bonn ', '-XMP:DerivedFromDocumentID=secret', '-GPSAltitude=12');
     const rest = () => tagsOf(file, '-a', '-G1', '-b', '-EXIF:all', '-ImageSize');
     const [bytes, before] = [fs.readFileSync(file), rest()];
     const xmp = new tolvane.Xmp();
@@ -58,7 +58,7 @@ for (const name of ['grey.jpg', 'two-pages.tif']) {
     xmp.GetProperty(xml, 'xmp:Rating').Content = '1';
     assert.ok(xmp.RemoveArray(xml, 'dc:subject'));
     fs.writeFileSync(file, must(xmp, 'SaveToBuffer'));
-    assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 1, DerivedFrom: { DocumentID: 'secret' } });
+    assert.deepStrictEqual(tagsOf(file, '-XMP:all'), { Rating: 1, City: ' Bonn ', DerivedFrom: { DocumentID: 'secret' } });
     assert.deepStrictEqual(rest(), before);
 
     assert.ok(xmp.RemoveAllEmbedded() && xmp.SaveAppFile(file) && xmp.NumEmbedded === 1);
