@@ -9928,7 +9928,8 @@ export class XmlDSigGen extends LoggingObject {
    * Words that change details: `IndentedSignature`, `CompactSignedXml`, `NoXmlShorthand`, `EmptyTypeAttrs`,
    * `KeepSigningTime`, `LocalSigningTime`, `FullLocalSigningTime`, `OmitAlreadyDefinedSigNamespace`,
    * `ForceAddEnvelopedSignatureTransform`, `TransformSignatureXPath`, `ebXmlTransform`; for names and serial
-   * numbers of certificates `DnReverseOrder`, `IssuerSerialHex`, `IssuerSerialHexLower`.
+   * numbers of certificates `DnReverseOrder`, `IssuerSerialHex`, `IssuerSerialHexLower`, which stay in force for
+   * the object.
    */
   Behaviors: string;
   /** The XML that tells about the key, with `KeyInfoType` `Custom`. */

@@ -18,7 +18,7 @@ class ClsXmlDSigGen : public ClsBase {
   /// Words that change details: `IndentedSignature`, `CompactSignedXml`, `NoXmlShorthand`, `EmptyTypeAttrs`,
   /// `KeepSigningTime`, `LocalSigningTime`, `FullLocalSigningTime`, `OmitAlreadyDefinedSigNamespace`,
   /// `ForceAddEnvelopedSignatureTransform`, `TransformSignatureXPath`, `ebXmlTransform`; for names and serial numbers
-  /// of certificates `DnReverseOrder`, `IssuerSerialHex`, `IssuerSerialHexLower`.
+  /// of certificates `DnReverseOrder`, `IssuerSerialHex`, `IssuerSerialHexLower`, which stay in force for the object.
   void get_Behaviors(XString& out) { read(m_plan.behaviors, out); }
   void put_Behaviors(const XString& text) { write(m_plan.behaviors, text.view()); }
   /// The XML that tells about the key, with `KeyInfoType` `Custom`.
