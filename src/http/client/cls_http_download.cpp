@@ -45,7 +45,6 @@ bool ClsHttp::downloadTo(const XString& url, const XString& path, HttpFileMode m
   log.LogDataX("toLocalPath", path);
   log.LogDataX("currentWorkingDir", folder);
   log.LogDataX("sessionLogFilename", m_pool.m_sessionLogPath);
-  clearLastResult();
   const int64_t start = monotonicMs();
   UrlObject parts;
   DataBuffer errorPage;
@@ -90,7 +89,6 @@ bool ClsHttp::ResumeDownloadBd(const XString& url, ClsBinData* out, ProgressEven
 
 // What has come of a file that breaks off stays, unpacked: the next call may go on from there.
 bool ClsHttp::downloadToMemory(const XString& url, bool resumes, ClsBinData& out, SocketParams& sp, LogBase& log) {
-  clearLastResult();
   UrlObject parts;
   if (!loadUrl(url, parts, log)) return false;
   const std::string name(parts.m_url.view());

@@ -19,7 +19,9 @@ class HttpFrame : public CommandFrame {
 
   HttpFrame(ClsHttp& http, const char* method, ProgressEvent* events, Progress progress = OfAnswer)
       : CommandFrame(http, method, events), m_http(http) {
-    if (begun()) http.m_control.m_progressOnResponse = progress == OfAnswer;
+    if (!begun()) return;
+    http.m_control.m_progressOnResponse = progress == OfAnswer;
+    http.clearLastResult();  // or a call that sends nothing would seem to have the answer of the one before
   }
   ~HttpFrame() {
     if (begun()) m_http.m_connectFailReason = sp.m_failReason;

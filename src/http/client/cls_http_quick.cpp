@@ -109,8 +109,6 @@ bool ClsHttp::loadUrl(const XString& text, UrlObject& url, LogBase& log) {
 bool ClsHttp::quickRequestDb(string_view verb, const XString& url, HttpResult& result, DataBuffer& out,
                              SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "quickRequestDb");
-  clearLastResult();
-  result.clear();
   out.clear();
   logMasked(log, "url", url.view());
   log.LogDataX("sessionLogFilename", m_pool.m_sessionLogPath);

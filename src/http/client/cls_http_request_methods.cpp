@@ -30,8 +30,6 @@ void ClsHttp::finalizeRequestHeader(_qxHttpRequest& request, LogBase& log) {
 bool ClsHttp::fullRequest(const UrlObject& server, const _qxHttpRequest& request, HttpResult& result, DataBuffer& out,
                           SocketParams& sp, LogBase& log) {
   const LogContextExitor context(log, "fullRequest");
-  clearLastResult();
-  result.clear();
   out.clear();
   if (log.m_verboseLogging) {
     request.logRequest(log);
@@ -60,8 +58,6 @@ bool ClsHttp::binaryRequest(const BodyRequest& request, const DataBuffer& body, 
   const LogContextExitor context(log, "binaryRequest");
   UrlObject url;
   _qxHttpRequest whole;
-  clearLastResult();
-  result.clear();
   out.clear();
   if (!loadUrl(request.url, url, log) ||
       !whole.buildBinaryRequest(request.verb, url, request.filePath, body,
@@ -162,7 +158,6 @@ ClsHttpResponse* ClsHttp::PTextSb(const XString& verb, const XString& url, ClsSt
 bool ClsHttp::textRequest(const BodyRequest& request, const XString& text, const XString& charset, XString& out,
                           SocketParams& sp, LogBase& log) {
   out.clear();
-  clearLastResult();
   UrlObject url;
   _qxHttpRequest whole;
   DataBuffer answer;

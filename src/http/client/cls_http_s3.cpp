@@ -161,7 +161,6 @@ class S3Request : public HttpSigner {
       return refuse("A bucket's name has only letters, digits, dots and hyphens.", "bucketName", target.bucket.c_str(),
                     m_log);
     }
-    m_http.clearLastResult();
     m_target = target;
     m_body = body;
     const std::string host =

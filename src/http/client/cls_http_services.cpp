@@ -127,7 +127,6 @@ bool ClsHttp::getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert*
   request.addParam("assertion", assertion.view());
   DataBuffer body;
   body.setSecureFlag(true);
-  clearLastResult();
   HttpClient client(*this, m_lastResult, frame.sp, log);
   client.keepLoginsFor({});  // the statement is all that this server may see
   if (!client.synchronousRequest(url, request, body)) return false;
@@ -143,7 +142,7 @@ bool ClsHttp::getServiceToken(const _qxHashMap& claims, int32_t numSec, ClsCert*
 // ---- What needs no request of its own ----
 
 ClsCert* ClsHttp::GetServerSslCert(const XString& host, int32_t port, ProgressEvent* events) {
-  HttpFrame frame(*this, "GetServerSslCert", events);
+  CommandFrame frame(*this, "GetServerSslCert", events);  // no request, so the last answer stays
   frame.log.LogDataX("domain", host);
   frame.log.LogDataLong("port", port);
   if (!frame.begun()) return nullptr;
@@ -154,6 +153,7 @@ ClsCert* ClsHttp::GetServerSslCert(const XString& host, int32_t port, ProgressEv
     found = connection->getRemoteServerCert();
     if (!found) frame.log.LogError("No SSL certificate.");
   }
+  m_connectFailReason = frame.sp.m_failReason;
   connection->sockCloseNoLog(true, true, MaxWait::ms(100), nullptr);
   return frame.done(found ? ClsCert::createSharing(found.get(), *getSystemCerts()) : nullptr);
 }
