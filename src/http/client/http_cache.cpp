@@ -73,8 +73,11 @@ bool getExpiration(const CacheControl& rules, const HttpResponseHeader& header, 
   TolvaneSysTime now, date;
   now.getCurrentGmt();
   if (seconds > 0) {
+    // Caches on the way may have kept it for a while already.
+    StringBuffer age;
+    header.getFieldValue("Age", age);
     out = now;
-    out.addSeconds(std::min<int64_t>(seconds, INT32_MAX));
+    out.addSeconds(std::clamp<int64_t>(seconds - std::max(age.intValue(), 0), 0, INT32_MAX));
     return true;
   }
   constexpr int64_t kFar = 366 * 86400;

@@ -319,7 +319,7 @@ bool HttpClient::takeHeader(Job& job) {
         "access token (no user interaction required), and then re-try the request.");
   }
   job.savedCookies = saveCookies(job);
-  return status >= 300 || hasRequiredContentType();
+  return status >= 300 || hasRequiredContentType(m_result.m_responseHeader);
 }
 
 bool HttpClient::readBody(Job& job) {
@@ -387,11 +387,11 @@ void HttpClient::logErrorPage(const DataBuffer& body) {
     logMasked(m_log, "errResponseBody", body.view());
 }
 
-bool HttpClient::hasRequiredContentType() {
+bool HttpClient::hasRequiredContentType(const HttpResponseHeader& answer) {
   if (m_options.m_requiredContentType.isEmpty()) return true;
   const auto typeOf = [](string_view value) { return trimmedView(value.substr(0, value.find(';'))); };
   StringBuffer received;
-  m_result.m_responseHeader.getFieldValue("Content-Type", received);
+  answer.getFieldValue("Content-Type", received);
   if (sameNoCase(typeOf(received.view()), typeOf(m_options.m_requiredContentType.view()))) return true;
   m_log.LogDataX("requiredContentType", m_options.m_requiredContentType);
   return refuse("Content-Type does not match the required content type", "receivedContentType", received, m_log);

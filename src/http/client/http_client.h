@@ -97,7 +97,7 @@ class HttpClient {
   bool awaitContinue(bool& isAnswered);
   bool readHeader();
   bool takeHeader(Job& job);
-  bool hasRequiredContentType();
+  bool hasRequiredContentType(const HttpResponseHeader& answer);
   bool readBody(Job& job);
   bool openFile(Job& job);
   bool saveCookies(const Job& job);

@@ -121,7 +121,13 @@ bool HttpClient::answerFromCache(Job& job) {
       m_options.m_cache->get_NumRoots() == 0 || hasLogin(job))
     return false;
   auto cached = std::make_unique<CachedResponse>();
-  if (!checkHttpCache(job.url.m_url.view(), m_options, *cached, m_log)) return false;
+  HttpResponseHeader header;
+  if (!checkHttpCache(job.url.m_url.view(), m_options, *cached, m_log) ||
+      !header.setFromHeaderFields(cached->header.view(), m_log))
+    return false;
+  // What the script would not take from the server, it doesn't get from the cache.
+  const int64_t limit = m_options.m_maxResponseSize;
+  if (!hasRequiredContentType(header) || (limit != 0 && cached->body.getSize() > limit)) return false;
   if (cached->isExpired) {
     job.cached = std::move(cached);
     return false;
@@ -129,7 +135,8 @@ bool HttpClient::answerFromCache(Job& job) {
   if (m_sp.m_monitor) m_sp.m_monitor->progressInfo("HttpCacheHit", "Returning page from cache.");
   m_result.setRequestHeader(cached->header.view());
   m_result.setFromCache(true);
-  return m_result.m_responseHeader.setFromHeaderFields(cached->header.view(), m_log) && job.out.takeData(cached->body);
+  m_result.m_responseHeader.copyFrom(header);
+  return job.out.takeData(cached->body);
 }
 
 void HttpClient::keepInCache(Job& job) {

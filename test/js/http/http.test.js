@@ -115,6 +115,14 @@ test('a page that is missing, and a server that is', () => {
   assert.deepStrictEqual([response.StatusCode, response.StatusText, response.BodyStr], [404, 'Not Found', 'page 404']);
   assert.strictEqual(http.QuickGetObj(dead), null);
   for (const charset of ['utf-8', 'no-such-charset']) assert.deepStrictEqual([http.PText('POST', dead, 'x', charset, '', false, false).StatusCode, http.LastMethodSuccess], [0, false]);
+  for (const [method, ...args] of [ // that send nothing
+    ['PostJson', 'http:///', '{}'], ['GetHead', 'http:///'], ['PText', 'POST', missing, 'x', 'no-such', '', false, false],
+    ['DownloadHash', missing, 'no-such', 'hex'], ['S3_DownloadBytes', 'a/b', 'c'], ['S3_UploadFile', dir('missing'), '', 'a', 'b'],
+  ]) {
+    http.QuickGetStr(missing);
+    http[method](...args);
+    assert.deepStrictEqual([http.LastMethodSuccess, http.LastStatus, http.LastResponseBody], [false, 0, ''], method);
+  }
   assert.strictEqual(http.SynchronousRequest(site, 80, false, new tolvane.HttpRequest()), null);
   assert.match(http.LastErrorText, /should contain just the domain, NOT the entire URL/);
 });
@@ -357,6 +365,11 @@ test('a fresh page comes from the cache, if the script wants that', () => {
   const [first, second] = [get(), get()];
   http.FetchFromCache = true;
   assert.deepStrictEqual([get(), first === second], [second, false]);
+  for (const [name, value, usual] of [['RequiredContentType', 'text/html', ''], ['MaxResponseSize', 1, 0]]) {
+    http[name] = value;
+    assert.strictEqual(http.QuickGetStr(`${site}/random`), null, name);
+    http[name] = usual;
+  }
 });
 
 test('nobody gets from the cache what a server has shown to another one', () => {
@@ -396,6 +409,7 @@ test('the cache tells requests apart, and forgets what one has changed', () => {
   assert.strictEqual(get(), one);
   http.PutText(`${site}/random/`, 'x', 'utf-8', '', false, false);
   assert.notStrictEqual(get(), one);
+  for (const [age, isFresh] of [[50, true], [200, false]]) assert.strictEqual(get(`max-age=100//${age}`) === get(`max-age=100//${age}`), isFresh, `${age}`);
 });
 
 test('a response shows all of its parts', () => {
