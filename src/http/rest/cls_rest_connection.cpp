@@ -212,7 +212,9 @@ static bool isInRegion(string_view host, string_view region) {
 
 // Settings that don't fit the host would only make signatures that the service refuses.
 void ClsRest::checkAwsHost(LogBase& log) {
-  if (!m_login.aws || !m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
+  if (!m_login.aws) return;
+  m_login.aws->beginToFollowHost();
+  if (!m_host.containsSubstringNoCaseUtf8("amazonaws.com")) return;
   StringBuffer host(trimmedView(m_host.view()));
   host.toLowerCase();
   const auto correct = [&](const char* what, const char* error, const char* correction, string_view found, auto get,
@@ -242,12 +244,12 @@ void ClsRest::checkAwsHost(LogBase& log) {
       if (!isInRegion(service, region)) continue;
       correct("AwsAuth.Region", "Inconsistency between AwsAuth.Region and region in domain.",
               "Auto-correcting AwsAuth.Region to match domain.", region, &ClsAuthAws::get_Region,
-              &ClsAuthAws::put_Region);
+              &ClsAuthAws::correctRegion);
       break;
     }
   }
   const LogContextExitor context(log, "validateAwsServiceConsistency");
-  if (service.starts_with("email.")) return m_login.aws->put_ServiceName(XString("ses"));
+  if (service.starts_with("email.")) return m_login.aws->correctServiceName(XString("ses"));
   static constexpr string_view kServices[] = {"apigateway.",
                                               "autoscaling.",
                                               "appstream.",
@@ -342,7 +344,7 @@ void ClsRest::checkAwsHost(LogBase& log) {
     if (!service.starts_with(name)) continue;
     correct("AwsAuth.ServiceName", "AwsAuth.ServiceName does not match the service sub-domain of the AWS host.",
             "Auto-correcting AwsAuth.ServiceName to match domain.", name.substr(0, name.size() - 1),
-            &ClsAuthAws::get_ServiceName, &ClsAuthAws::put_ServiceName);
+            &ClsAuthAws::get_ServiceName, &ClsAuthAws::correctServiceName);
     break;
   }
 }

@@ -176,6 +176,8 @@ bool ClsRest::setAuthorization(string_view verb, string_view path, Head& head, L
 // Start line, fields and the empty line.
 bool ClsRest::buildHead(string_view verb, string_view path, Head& head, StringBuffer& out, LogBase& log) {
   const LogContextExitor context(log, "sendReqHeader");
+  const CritSecExitor awsLock(m_login.aws.get());  // other Rest objects may use these settings for other hosts
+  if (LogNull noLog; m_login.aws && m_login.aws->followsHost()) checkAwsHost(noLog);
   if (!isHttpToken(verb)) return refuse("This is no HTTP verb.", "verb", std::string(verb).c_str(), log);
   // Who sends a form of his own has no use for the parameters either, but a signature among them must arrive.
   const bool leavesParamsOut = head.sendsForm || (!(m_login.oauth1 && m_login.isInQuery) && head.bodySize > 0 &&

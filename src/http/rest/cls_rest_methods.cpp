@@ -35,14 +35,18 @@ class RestFrame : public CommandFrame {
     if (begun()) m_rest.m_isFullRequest = false;
   }
 
-  // Sends the request, and reads the answer into the text. When the server had closed the connection, both happen a
-  // second time, unless the server may have carried out what must not be done twice.
+  // Sends the request, and reads the answer into the text.
   template <class Send>
   bool request(const XString& verb, XString& answer, bool mayRepeat, Send send) {
     answer.clear();
+    return exchange(verb, mayRepeat, [&] { return send() && m_rest.fullRequestGetResponse(answer, sp, log); });
+  }
+  // A request with its answer. When the server had closed the connection, both happen a second time, unless the server
+  // may have carried out what must not be done twice.
+  template <class Once>
+  bool exchange(const XString& verb, bool mayRepeat, Once once) {
     if (!begun()) return false;
     log.LogDataLong("autoReconnect", m_rest.m_autoReconnect);
-    const auto once = [&] { return send() && m_rest.fullRequestGetResponse(answer, sp, log); };
     if (once()) return done(true);
     if (!mayRepeat || !m_rest.mayRepeat(verb.view(), sp)) return done(false);
     { const LogContextExitor marker(log, "retryWithNewConnection"); }
@@ -89,8 +93,10 @@ bool ClsRest::FullRequestNoBodyBd(const XString& verb, const XString& path, ClsB
   {
     RestFrame frame(*this, "FullRequestNoBodyBd", path, RestFrame::kFull, events);
     bool wentToStream;
-    ok = frame.done(frame.begun() && sendReqNoBody(verb.view(), path, frame.sp, frame.log) &&
-                    readWholeAnswer(body, wentToStream, frame.sp, frame.log));
+    ok = frame.exchange(verb, true, [&] {
+      return sendReqNoBody(verb.view(), path, frame.sp, frame.log) &&
+             readWholeAnswer(body, wentToStream, frame.sp, frame.log);
+    });
   }
   return answer->takeBytes(body) && ok;
 }

@@ -14,6 +14,25 @@ void ClsAuthAws::put(const XString& text, XString& to) {
   to.copyFromX(text);
 }
 
+void ClsAuthAws::putPlace(const XString& text, XString& used, XString& own) {
+  const CritSecExitor lock(this);
+  used.copyFromX(text);
+  own.copyFromX(text);
+  m_followsHost = false;
+}
+
+void ClsAuthAws::beginToFollowHost() {
+  const CritSecExitor lock(this);
+  m_region.copyFromX(m_ownRegion);
+  m_serviceName.copyFromX(m_ownServiceName);
+  m_followsHost = true;
+}
+
+bool ClsAuthAws::followsHost() {
+  const CritSecExitor lock(this);
+  return m_followsHost;
+}
+
 int32_t ClsAuthAws::get_SignatureVersion() {
   const CritSecExitor lock(this);
   return m_signatureVersion;

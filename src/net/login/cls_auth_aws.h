@@ -20,10 +20,10 @@ class ClsAuthAws : public ClsBase {
   void put_SecretKey(const XString& text) { put(text, m_secretKey); }
   /// The region of the service, `us-east-1` at first.
   void get_Region(XString& out) { get(m_region, out); }
-  void put_Region(const XString& text) { put(text, m_region); }
+  void put_Region(const XString& text) { putPlace(text, m_region, m_ownRegion); }
   /// The service, such as `s3`.
   void get_ServiceName(XString& out) { get(m_serviceName, out); }
-  void put_ServiceName(const XString& text) { put(text, m_serviceName); }
+  void put_ServiceName(const XString& text) { putPlace(text, m_serviceName, m_ownServiceName); }
   /// 4, as at first, or 2.
   int32_t get_SignatureVersion();
   void put_SignatureVersion(int32_t version);  // 2 or 4
@@ -40,12 +40,22 @@ class ClsAuthAws : public ClsBase {
   void copyToSigner(_qxAwsS3& signer);
   bool isS3();  // by the service's name
 
+  // Rest corrects region and service for its host. Several Rest objects may share these settings, so each begins with
+  // what the script has set. What that sets later stays as it is.
+  void beginToFollowHost();
+  bool followsHost();
+  void correctRegion(const XString& region) { put(region, m_region); }
+  void correctServiceName(const XString& name) { put(name, m_serviceName); }
+
  private:
   void get(const XString& from, XString& out);
   void put(const XString& text, XString& to);
+  void putPlace(const XString& text, XString& used, XString& own);
 
   int32_t m_signatureVersion = 4;
   XString m_accessKey, m_secretKey, m_region{"us-east-1"}, m_serviceName;
+  XString m_ownRegion{"us-east-1"}, m_ownServiceName;  // as the script has set them
+  bool m_followsHost = false;
   XString m_canonicalizedResourceV2, m_precomputedMd5, m_precomputedSha256;
 };
 

@@ -209,6 +209,9 @@ test('a request that may have been carried out is not sent twice', async (t) => 
     assert.strictEqual(rest.FullRequestString(verb, '/', 'body'), result, verb);
     if (verb === 'POST') assert.strictEqual(must(rest, 'FullRequestString', verb, '/', 'body'), 'ok'); // as the script wants
   }
+  const peer = await playServer(t, [/\r\n\r\n/], ok), answer = new tolvane.BinData();
+  must(connect(peer.port, true), 'FullRequestNoBodyBd', 'GET', '/', answer);
+  assert.strictEqual(answer.GetString('utf-8'), 'ok');
 });
 
 test('a request is not sent again with the login of the next one', async (t) => {
@@ -524,6 +527,23 @@ test('settings for Amazon follow the host, but not the name of a bucket', async 
     must(rest, 'FullRequestNoBody', 'GET', '/');
     assert.ok(rest.Authorization.includes(`/${scope}/aws4_request`), `${host}: ${rest.Authorization}`);
   }
+
+  // Several objects share them.
+  const settings = make('AuthAws', { AccessKey: 'a', SecretKey: 'b', Region: 'us-east-2', ServiceName: 's3' });
+  const signers = [];
+  for (const host of ['s3.eu-west-1.amazonaws.com', 's3.amazonaws.com', 'logs.us-west-2.amazonaws.com']) {
+    const proxy = await playServer(t, [/^CONNECT [^]*\r\n\r\n/, 'HTTP/1.1 200 OK\r\n\r\n', Infinity]);
+    const socket = make('Socket', { HttpProxyHostname: '127.0.0.1', HttpProxyPort: proxy.port });
+    must(socket, 'Connect', host, 80, false, 5000);
+    const rest = make('Rest', { DebugMode: true });
+    must(rest, 'SetAuthAws', settings);
+    must(rest, 'UseConnection', socket, false);
+    signers.push(rest);
+  }
+  const scopes = () => signers.map((rest) => must(rest, 'SendReqNoBody', 'GET', '/') && rest.Authorization.match(/\d\/(.*)\/aws4/)[1]);
+  assert.deepStrictEqual(scopes(), ['eu-west-1/s3', 'us-east-2/s3', 'us-west-2/logs']);
+  settings.Region = 'own';
+  assert.deepStrictEqual(scopes(), ['own/logs', 'own/logs', 'own/logs']);
 });
 
 test('a proxy on this machine gets no password to pass on in the clear', async (t) => {
