@@ -28,6 +28,7 @@ _qxHttpRequest::_qxHttpRequest(const _qxHttpRequest& other)
       m_sendCharset(other.m_sendCharset),
       m_contentType(other.m_contentType),
       m_host(other.m_host),
+      m_isHostOfHeader(other.m_isHostOfHeader),
       m_data(other.m_data),
       m_verb(other.m_verb),
       m_path(other.m_path),
@@ -97,6 +98,7 @@ void _qxHttpRequest::addHeader(string_view name, string_view value, bool keepEmp
   name = trimmedView(name);
   if (sameNoCase(name, "Host")) {
     m_host = value;
+    m_isHostOfHeader = false;
   } else if (sameNoCase(name, "Content-Type")) {
     m_contentType = value;
   } else if (!sameNoCase(name, "Content-Length")) {
@@ -114,7 +116,10 @@ bool _qxHttpRequest::getHeaderField(string_view name, StringBuffer& out) const {
 
 void _qxHttpRequest::setEntireHeader(string_view text, LogBase& log) {
   m_fields.loadMimeHeaderText(text, log);
-  if (const string_view host = m_fields.valueOf("Host"); !host.empty()) m_host = host;  // a request has one
+  // It has a place of its own, and goes with the header that has brought it.
+  const string_view host = m_fields.valueOf("Host");
+  if (!host.empty() || m_isHostOfHeader) m_host = host;
+  m_isHostOfHeader = !host.empty();
   m_fields.removeField("Host", true);
 }
 
@@ -168,6 +173,7 @@ void _qxHttpRequest::genHeaderSb(StringBuffer& out, LogBase& log) const {
   StringBuffer contentType;
   std::string boundary;
   genContentTypeHdrLine(contentType, boundary);
+  if (m_isHostOfHeader) appendHeaderLine("Host", m_host, out);
   m_fields.getMimeHeaderHttp3(out, CodePage::utf8, nullptr, contentType.getString(), nullptr, log);
 }
 

@@ -66,7 +66,8 @@ class _qxHttpRequest {
   std::string m_charset = "utf-8";
   bool m_sendCharset = false;  // in the Content-Type field
   std::string m_contentType;
-  std::string m_host;  // instead of the server's name
+  std::string m_host;             // instead of the server's name
+  bool m_isHostOfHeader = false;  // set by setEntireHeader
   HttpRequestData m_data;
 
  private:

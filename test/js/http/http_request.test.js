@@ -184,9 +184,13 @@ test('HttpRequest adds no line and no second request', async () => {
 
 test('HttpRequest shows and takes its whole header', async () => {
   const request = requestWith({ EntireHeader: 'X-A: 1\r\n 2\r\nhost: own.test\r\nAccept: a/b\r\nUser-Agent: me\r\nTransfer-Encoding: chunked\r\n' });
-  assert.match(request.EntireHeader, /^User-Agent: me\r\nAccept: a\/b\r\nX-A: 1 2\r\n$/);
+  assert.match(request.EntireHeader, /^Host: own.test\r\nUser-Agent: me\r\nAccept: a\/b\r\nX-A: 1 2\r\n$/);
   const got = await received(request);
   assert.deepStrictEqual(got.headers, { host: 'own.test', 'user-agent': 'me', accept: 'a/b', 'x-a': '1 2' });
+  request.EntireHeader += 'X-B: 1\r\n';
+  assert.strictEqual((await received(request)).headers.host, 'own.test');
+  request.EntireHeader = 'X-A: 1';
+  assert.strictEqual((await received(request)).headers.host, 'domain');
 });
 
 test('HttpRequest signs for a marketplace', () => {
