@@ -267,7 +267,7 @@ bool ClsSpider::RecrawlLast(ProgressEvent* events) {
   CommandFrame frame(*this, "RecrawlLast", events);
   if (!frame.begun()) return frame.done(false);
   if (m_lastUrl.empty()) return frame.done(refuse("No URL to re-crawl", frame.log));
-  queue(std::string(m_lastUrl));
+  if (!queue(std::string(m_lastUrl))) return frame.done(refuse("The last URL leads out of the domain.", frame.log));
   return frame.done(crawl(m_unspidered.empty() ? 0 : m_unspidered.size() - 1, frame.sp, frame.log));
 }
 

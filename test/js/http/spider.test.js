@@ -1,7 +1,8 @@
 'use strict';
 const assert = require('node:assert');
+const http = require('node:http');
 const { before, test } = require('node:test');
-const { tolvane, must, freePort, serve, playServer, untilWaiting } = require('../../support');
+const { tolvane, must, freePort, serve } = require('../../support');
 
 const port = freePort();
 const site = `http://127.0.0.1:${port}`;
@@ -71,17 +72,27 @@ test('links are resolved where the page is, and robots.txt is that of the site',
 });
 
 test('a page whose fetching is stopped stays in the queue', async (t) => {
-  const peer = await playServer(t, [/robots.txt/, 'HTTP/1.1 404 No\r\nConnection: close\r\n\r\n'], [/slow/, Infinity], [/slow/, 'HTTP/1.1 200 OK\r\n\r\npage']);
+  let tell;
+  const asked = new Promise((resolve) => { tell = resolve; });
+  const server = http.createServer((request, response) => {
+    if (request.url !== '/slow') response.writeHead(404).end();
+    else if (tell) tell = tell(); // and no answer
+    else response.end('page');
+  });
+  await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close().closeAllConnections());
   const spider = new tolvane.Spider();
-  spider.Initialize(`http://127.0.0.1:${peer.port}/slow`);
+  spider.Initialize(`http://127.0.0.1:${server.address().port}/slow`);
   const crawl = spider.CrawlNextAsync();
   const ended = new Promise((resolve) => crawl.Run(resolve));
-  await untilWaiting(crawl);
+  await asked;
   crawl.Cancel();
   await ended;
   assert.deepStrictEqual([crawl.TaskSuccess, spider.NumFailed, spider.NumUnspidered], [false, 0, 1]);
-  must(spider, 'CrawlNext');
+  await new Promise((resolve) => spider.CrawlNextAsync().Run(resolve));
   assert.strictEqual(spider.LastHtml, 'page');
+  spider.Initialize('http://other.test/');
+  assert.deepStrictEqual([spider.RecrawlLast(), spider.NumUnspidered], [false, 1]);
 });
 
 test('the login of the first URL is for its whole site', () => {
