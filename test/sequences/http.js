@@ -50,6 +50,16 @@ const steps = {
   'only the head': request(1, (url) => `shown(h.QuickRequest('HEAD', ${url}))`),
   'to nobody': { make: () => ({ text: "h.QuickGetStr('http://127.0.0.1:1/')", isRequest: true, server: -1 }) },
   'post much': request(1, (url) => `shown(h.PBinary('PUT', ${url.replace(/\/[^/]*`$/, '/early')}\`, Buffer.alloc(3e6), 'a/b', false, false))`),
+  'a call that sends nothing': {
+    make: (random) => ({
+      text: random.pick(["h.PostJson('http:///', '{}')", "h.PText('PUT', `${a}/text`, 'x', 'no-such', 'a/b', false, false)", "h.DownloadHash(`${a}/text`, 'none', 'hex')"]),
+      isRequest: true, server: -1,
+    }),
+  },
+  'from a server that has closed': request(1, (url) => `h.QuickGetStr(${url.replace(/\/[^/]*`$/, '/tired')}\`)`),
+  'few connections': setting('connections', (r) => `h.MaxConnections = ${r.pick([0, 1, 2])}`),
+  'a host of its own': setting('host', (r) => r.pick(["h.SetRequestHeader('Host', 'own.example')", "h.RemoveRequestHeader('Host')"])),
+  'a cookie of its own': setting('cookie', (r) => `h.SetRequestHeader('Cookie', ${literal(r.pick(['own=1', '']))})`),
   'a user agent': setting('agent', (r) => `h.UserAgent = ${literal(r.pick(['me/1', 'you/2']))}`),
   'a field': setting('field', (r) => `h.SetRequestHeader('X-A', ${literal(r.pick(['1', '2']))})`),
   'no field': setting('field', () => "h.RemoveRequestHeader('X-A')"),
@@ -103,5 +113,8 @@ module.exports = {
     return { names: namesFor(world), view: {} };
   },
   judge: async (trial, world) => (trial.results.at(-1) === 'damaged' ? ['a damaged file']
-    : compareWithNew(trial, world, namesFor, ({ h, read, file }) => ({ status: h.LastStatus, success: h.LastMethodSuccess, file: read(file) }))),
+    : compareWithNew(trial, world, namesFor, ({ h, read, file }) => ({
+      status: h.LastStatus, success: h.LastMethodSuccess, file: read(file), text: h.LastResponseBody, type: h.LastContentType,
+      redirected: h.WasRedirected, to: h.FinalRedirectUrl, why: h.ConnectFailReason,
+    }))),
 };

@@ -36,6 +36,8 @@ const steps = {
   'send, then read': request(2, (path) => `[r.SendReqNoBody('GET', ${path}), r.ReadResponseHeader(), r.ReadRespBodyString()]`),
   'send, and read no body': request(2, (path) => `[r.SendReqNoBody('GET', ${path}), r.ReadResponseHeader()]`),
   'into a buffer': request(1, (path) => `((d) => [r.FullRequestNoBodyBd('GET', ${path}, d), d.GetBinary()])(new N.BinData())`),
+  'from a server that has closed': request(2, (path, random) => random.pick(["r.FullRequestNoBody('GET', '/tired')",
+    "((d) => [r.FullRequestNoBodyBd('GET', '/tired', d), d.GetBinary()])(new N.BinData())"])),
   'only the head': request(1, (path) => `r.FullRequestNoBody('HEAD', ${path})`),
   'a task': request(2, (path) => `done(r.FullRequestNoBodyAsync('GET', ${path}))`),
   'a task that is interrupted': {

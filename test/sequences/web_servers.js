@@ -47,6 +47,7 @@ async function twoServers(hear, tls) {
     '/cut': (q, r) => { r.writeHead(200, { 'Content-Length': 100 }).write('only the beg'); setTimeout(() => r.destroy(), 20); },
     '/close': (q, r) => r.setHeader('Connection', 'close').end('the last answer'),
     '/gone': (q, r) => r.end('nobody is there any more', () => q.socket.destroy()), // without a word
+    '/tired': (q, r) => r.end('the first answer'),
     '/chunks': (q, r) => { r.write('one '); r.end('two'); },
     '/slow': (q, r) => { r.write('one '); setTimeout(() => r.end('two'), 100); },
     '/here': redirect(302, () => '/text'),
@@ -86,6 +87,9 @@ async function twoServers(hear, tls) {
       : r.writeHead(401, { 'WWW-Authenticate': 'Digest realm="x", nonce="1", qop="auth"' }).end('who are you?')),
   };
   const servers = [0, 1].map((number) => (number ? https : http).createServer(number ? { ...tls, requestCert: true, rejectUnauthorized: false } : {}, (request, response) => {
+    const isKept = request.socket.isKept;
+    request.socket.isKept = true;
+    if (isKept && request.url.endsWith('/tired')) return request.socket.destroy(); // as if it had closed just before
     if (request.url === '/early') return response.writeHead(413).end('too much'); // without the body
     const chunks = [];
     request.on('data', (data) => chunks.push(data)).on('end', () => {
