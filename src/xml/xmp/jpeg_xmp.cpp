@@ -1,4 +1,6 @@
 // A JPEG file is a row of segments up to the start of the scan. XMP lies in APP1 segments, behind an identifier.
+#include <algorithm>
+
 #include "core/bytes/byte_order.h"
 #include "core/log/refuse.h"
 #include "xml/xmp/picture_xmp.h"
@@ -15,13 +17,15 @@ struct Segment {
   uint8_t marker;
   std::string_view whole, payload;                // the last segment's `whole` runs to the end of the file
   std::string_view identifier = {}, packet = {};  // both empty unless it holds XMP
+  bool isExtension = false;
 };
 
 void parseXmpData(Segment& segment) {
   const size_t end = segment.payload.find('\0');
   if (segment.marker != kApp1 || end == std::string_view::npos) return;
   const std::string_view identifier = segment.payload.substr(0, end), rest = segment.payload.substr(end + 1);
-  if (identifier == "Exif" || identifier == kExtensionIdentifier) return;
+  segment.isExtension = identifier == kExtensionIdentifier;
+  if (identifier == "Exif" || segment.isExtension) return;
   if (identifier != kXmpIdentifier && !rest.starts_with("<?xpacket ") && rest.find("x:xmpmeta") == rest.npos) return;
   segment.identifier = identifier;
   segment.packet = rest.substr(0, rest.find_last_not_of('\0') + 1);
@@ -110,6 +114,8 @@ bool _qxJpeg::writeJpeg(std::string_view file, XmpPackets packets, std::string& 
   std::vector<Segment> segments;
   if (readSegments(file, segments, log) != Walk::Whole) return false;
 
+  // Packets are only removed all at once, and the rest of a long one must not stay behind.
+  const bool removesAll = std::ranges::any_of(packets, [](const auto& packet) { return !packet; });
   auto next = packets.begin();
   std::string_view oldIndex;  // of further images
   size_t indexAt = 0;
@@ -124,6 +130,7 @@ bool _qxJpeg::writeJpeg(std::string_view file, XmpPackets packets, std::string& 
         return false;
       }
     }
+    if (removesAll && segment.isExtension) continue;
     out += segment.whole;
     if (segment.marker == kApp2 && segment.payload.starts_with(kFurtherImages)) {
       oldIndex = segment.payload.substr(kFurtherImages.size());
