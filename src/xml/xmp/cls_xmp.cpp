@@ -119,21 +119,29 @@ class ClsXmp::Document {
     m_log.LogData("namespace", prefixOf(name).c_str());
     if (!rdf()) return missing("Did not find rdf:RDF");
     if (!rdf()->getFirstChild()) return missing("Did not find rdf:Description");
-    TreeNode* const found = descriptionOf(prefixOf(name));
+    TreeNode* const found = descriptionFor(name);
     return found ? found : missing("Failed to find matching attribute");
   }
 
   TreeNode* findOrAddDescription(const XString& name) const {
     if (!checkName(name, m_log)) return nullptr;
     if (!rdf()) return missing("Failed to find 1st child (1a)");
+    if (TreeNode* const found = descriptionFor(name)) return found;
     const std::string prefix = prefixOf(name);
-    if (TreeNode* const found = descriptionOf(prefix)) return found;
     const std::string uri = uriOf(prefix);
     if (uri.empty()) return nullptr;
     TreeNode* const added = rdf()->appendNewChild(kDescription);
     added->attributes().addAttribute("rdf:about", "");
     added->attributes().addAttribute("xmlns:" + prefix, uri);
     return added;
+  }
+
+  // Null when no description has the property.
+  TreeNode* findHolder(std::string_view name) const {
+    return !rdf() ? nullptr : rdf()->findChild([name](const TreeNode& node) {
+      const auto attribute = node.attributes().find(name);
+      return node.findChildWithTag(name) || (attribute && isMember(*attribute));
+    });
   }
 
   TreeNode* child(TreeNode* parent, const XString& tag, const char* whenMissing) const {
@@ -168,9 +176,13 @@ class ClsXmp::Document {
 
  private:
   TreeNode* rdf() const { return m_root ? m_root->getFirstChild() : nullptr; }
-  TreeNode* descriptionOf(const std::string& prefix) const {
-    return rdf()->findChild(
-        [name = "xmlns:" + prefix](const TreeNode& node) { return node.attributes().hasAttribute(name); });
+  // Some programs write several descriptions with one namespace, or declare that around them. So the one that has the
+  // property comes first, and for a new property one that declares its prefix will do.
+  TreeNode* descriptionFor(const XString& name) const {
+    if (TreeNode* const holder = findHolder(name.view())) return holder;
+    return rdf()->findChild([declaration = "xmlns:" + prefixOf(name)](const TreeNode& node) {
+      return node.attributes().hasAttribute(declaration);
+    });
   }
 
   const Namespaces& m_namespaces;
@@ -423,19 +435,16 @@ bool ClsXmp::remove(const char* method, ClsXml* xml, const XString& propName) {
   MethodFrame frame(*this, method);
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
-  TreeNode* const description = document.findOrAddDescription(propName);
-  if (!description) return false;
-  TreeNode* const property = description->findChildWithTag(propName.view());
-  if (!property) {
+  if (!document.findOrAddDescription(propName)) return false;
+  while (TreeNode* const description = document.findHolder(propName.view())) {
+    description->removeChildren(withTag(propName.view()));
     description->attributes().removeAttribute(propName.view());
-    return frame.done(true);
+    bool holdsMore = description->getNumChildren() > 0;
+    for (const XmlAttribute& attribute : description->attributes()) {  // properties may be written as attributes
+      holdsMore |= attribute.name != "rdf:about" && attribute.name != "about" && !attribute.name.starts_with("xmlns");
+    }
+    if (!holdsMore) description->removeFromTree();
   }
-  property->removeFromTree();
-  bool holdsMore = description->getNumChildren() > 0;
-  for (const XmlAttribute& attribute : description->attributes()) {  // properties may be written as attributes
-    holdsMore |= attribute.name != "rdf:about" && attribute.name != "about" && !attribute.name.starts_with("xmlns");
-  }
-  if (!holdsMore) description->removeFromTree();
   return frame.done(true);
 }
 

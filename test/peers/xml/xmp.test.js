@@ -75,6 +75,31 @@ test('extended packets survive, and a packet that outgrows its segment is refuse
   assert.deepStrictEqual(tagsOf(file, '-Rating', '-Description'), { Rating: 2, Description: long });
   assert.ok(xmp.AddSimpleStr(xmp.GetEmbedded(0), 'xmp:Label', long) && !xmp.SaveAppFile(file));
   assert.match(xmp.LastErrorText, /64K maximum/);
+  assert.ok(xmp.RemoveAllEmbedded() && xmp.SaveAppFile(file));
+  assert.ok(!fs.readFileSync(file).includes('long text'));
+});
+
+test('a property is found in whichever description it stands, and wherever its prefix is declared', () => {
+  const [dc, of] = ['xmlns:dc="http://purl.org/dc/elements/1.1/"', 'rdf:about="uuid:1"'];
+  const format = (name, attributes = '') => `<dc:format${attributes}>${name}</dc:format>`;
+  for (const [around, ...descriptions] of [
+    ['', `${of} ${dc}/>`, `${of} ${dc}>${format('old')}</rdf:Description>`],
+    [dc, `${of}>${format('old')}</rdf:Description>`],
+    [dc, `${of} dc:format="old"/>`],
+    ['', `${of}>${format('old', ` ${dc}`)}</rdf:Description>`],
+    ['', `${of} ${dc} dc:format="old"/>`, `${of} ${dc}>${format('older')}</rdf:Description>`],
+  ]) {
+    const packet = `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#" ${around}>` +
+      `${descriptions.map((text) => `<rdf:Description ${text}`).join('')}</rdf:RDF></x:xmpmeta>`;
+    const file = copyOf('grey.jpg', `-XMP<=${dir('old.xmp', packet)}`);
+    const xmp = loaded(file);
+    const xml = xmp.GetEmbedded(0);
+    assert.strictEqual(xmp.GetSimpleStr(xml, 'dc:format'), 'old', packet);
+    assert.ok(xmp.AddSimpleStr(xml, 'dc:format', 'new') && xmp.AddSimpleInt(xml, 'xmp:Rating', 1) && xmp.SaveAppFile(file));
+    if (!packet.includes('older')) assert.deepStrictEqual(tagsOf(file, '-XMP:Format', '-XMP:Rating'), { Format: 'new', Rating: 1 }, packet);
+    assert.ok(xmp.RemoveSimple(xml, 'dc:format') && xmp.SaveAppFile(file));
+    assert.deepStrictEqual(tagsOf(file, '-XMP:Format', '-XMP:Rating'), { Rating: 1 }, packet);
+  }
 });
 
 test('a second image behind the first is still found', () => {
@@ -119,9 +144,10 @@ test('structures whose members stand as attributes', () => {
 test('a malformed name of a property changes nothing', () => {
   const xmp = new tolvane.Xmp();
   const xml = xmp.NewXmp();
+  assert.ok(xmp.AddSimpleStr(xml, 'dc:a', 'x'));
   const before = xml.GetXml();
   xmp.AddNsMapping('a b', 'urn:blank');
-  for (const name of ['dc', 'dc:', 'dc:a b', 'dc:1st', 'dc:a:b', 'dc:a!', 'dc:a><b', 'a b:c']) {
+  for (const name of ['xmlns:dc', 'dc', 'dc:', 'dc:a b', 'dc:1st', 'dc:a:b', 'dc:a!', 'dc:a><b', 'a b:c']) {
     const added = [xmp.AddSimpleStr(xml, name, 'x'), xmp.AddArray(xml, 'bag', name, new tolvane.StringArray()),
       xmp.AddStructProp(xml, name, 'dc:a', 'x'), xmp.AddStructProp(xml, 'dc:a', name, 'x')];
     assert.deepStrictEqual([added, xml.GetXml()], [[false, false, false, false], before], name);
