@@ -419,7 +419,9 @@ bool ClsJwe::decrypt(int32_t index, DataBuffer& content, LogBase& log) {
   if (!m_recipients.checkIndex(index, log)) return false;
   if (!m_loaded) return refuse("No JWE has been loaded.", log);
   StringBuffer encName, zip;
-  if (!findShared("enc", encName, log)) return refuse("The enc header param is missing.", log);
+  // Others may write it into the header of a recipient.
+  if (!find({m_protected.get(), m_unprotected.get(), m_recipients.at(index)}, "enc", encName, log))
+    return refuse("The enc header param is missing.", log);
   for (ClsJsonObject* header : {m_protected.get(), m_unprotected.get(), m_recipients.at(index)}) {
     if (!checkCritical(header, log)) return false;
   }

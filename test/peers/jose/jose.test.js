@@ -167,4 +167,8 @@ test('several recipients, additional data, and the JSON forms', async () => {
   must(flat, 'SetProtectedHeader', json({ alg: 'dir', enc: 'A128GCM' }));
   const read = await jose.flattenedDecrypt(JSON.parse(must(flat, 'Encrypt', text, 'utf-8')), direct.theirs);
   assert.strictEqual(Buffer.from(read.plaintext).toString(), text);
+  const named = await new jose.FlattenedEncrypt(Buffer.from(text)).setProtectedHeader({ alg: 'dir' })
+    .setUnprotectedHeader({ enc: 'A128GCM' }).encrypt(direct.theirs);
+  must(flat, 'LoadJwe', JSON.stringify(named));
+  assert.strictEqual(must(flat, 'Decrypt', 0, 'utf-8'), text);
 });
