@@ -276,7 +276,8 @@ void SigKeyInfo::addByKeyId(const std::string& keyId, LogBase& log) {
 }
 
 void SigKeyInfo::addFound(const Certificate* found) {
-  if (found) m_certificates.emplace_back(&found->x509());
+  const auto isKnown = [&](const Ref<TolvaneX509>& cert) { return cert->der() == found->x509().der(); };
+  if (found && std::ranges::none_of(m_certificates, isKnown)) m_certificates.emplace_back(&found->x509());
 }
 
 bool SigKeyInfo::addToken(const Texts& texts, const IsSigner& isSigner, LogBase& log) {

@@ -230,6 +230,11 @@ test('a name means the certificate whose key has signed, however it is written',
       }
     }
   }
+  const own = new tolvane.XmlCertVault(), X509Type = 'IssuerSerial,SubjectName,SKI'; // three names of one certificate
+  must(own, 'AddCert', certs[0]);
+  const dsig = verifier(sign(PAYMENT, { ...ofBody, key: null, KeyInfoType: 'X509Data', X509Type, prepare: (gen) => gen.SetX509Cert(certs[0], true) }));
+  must(dsig, 'UseCertVault', own);
+  assert.strictEqual(certsOf(dsig).length, 1);
 });
 
 test('external data comes from the script, or from inside its directories', () => {
