@@ -9485,7 +9485,7 @@ export class WebSocket extends ReportingObject {
 export class Xml extends LoggingObject {
   /** Writes the content as a CDATA section. */
   Cdata: boolean;
-  /** The text of the element. */
+  /** The text of the element. References such as `&#252;` stay in it: see `DecodeEntities`. */
   Content: string;
   /** The text of the element as a number. */
   ContentInt: number;

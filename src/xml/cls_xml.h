@@ -53,7 +53,7 @@ class ClsXml : public ClsBase {
   /// Writes the content as a CDATA section.
   bool get_Cdata();
   void put_Cdata(bool cdata);
-  /// The text of the element.
+  /// The text of the element. References such as `&#252;` stay in it: see `DecodeEntities`.
   void get_Content(XString& out);
   void put_Content(const XString& content);
   /// The text of the element as a number.
