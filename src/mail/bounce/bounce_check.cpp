@@ -41,9 +41,10 @@ BounceType BounceCheck::decide(BounceType type, const char* label) {
 
 std::string_view BounceCheck::field(const char* name) const { return trimmedView(m_email.header().valueOf(name)); }
 
+// Of several recipients, those that were not reached count.
 std::string BounceCheck::statusField(const char* name) {
   StringBuffer out;
-  m_email.getDeliveryStatusInfo(name, out, m_log);
+  m_email.getDeliveryStatusInfo(name, out, m_log, true);
   return trimmed(out.view());
 }
 

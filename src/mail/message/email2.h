@@ -314,7 +314,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   // ---- Reports: email2_reports.cpp. Outputs are replaced. ----
 
   bool getDeliveryStatusContent(XString& out, LogBase& log) const;
-  bool getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log) const;
+  bool getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log, bool failedFirst = false) const;
   bool getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const;  // appends
   // Reports are numbered within their enclosure; where several have one with the same number, it means the first.
   std::vector<Email2*> getReports(bool countsAll) const;
@@ -481,7 +481,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   const Email2* partThatShows() const;
   void collectMessages(std::vector<Email2*>& list) const;
   bool getStatusText(char asker, std::string_view& out, LogBase& log) const;
-  bool readStatusFields(char asker, MimeHeader& fields, LogBase& log) const;
+  bool readStatusFields(char asker, bool failedFirst, MimeHeader& fields, LogBase& log) const;
 
   Ref<_qxEmailCommon> m_common;
   ReadValue<DataBuffer> m_body;  // decoded; a text is UTF-8, unless it keeps its charset

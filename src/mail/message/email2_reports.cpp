@@ -27,30 +27,44 @@ bool Email2::getDeliveryStatusContent(XString& out, LogBase& log) const {
   return getStatusText('3', text, log) && out.appendAnsiN(text.data(), text.size());
 }
 
-// The fields of the message and of all recipients, as one header.
-bool Email2::readStatusFields(char asker, MimeHeader& fields, LogBase& log) const {
+// The fields of the message and of all recipients, as one header. Who was not reached may come first.
+bool Email2::readStatusFields(char asker, bool failedFirst, MimeHeader& fields, LogBase& log) const {
   std::string_view text;
   if (!getStatusText(asker, text, log)) return false;
-  std::string joined;
+  std::string group, failed, others;
+  bool hasFailed = false;
+  const auto endGroup = [&] {
+    (hasFailed ? failed : others) += group;
+    group.clear();
+    hasFailed = false;
+  };
+  const std::string_view action = "Action:";
   for (LineReader lines(text); lines.next();) {
-    if (!trimmedView(lines.line).empty()) joined.append(lines.line).append("\r\n");
+    if (trimmedView(lines.line).empty()) {
+      endGroup();
+      continue;
+    }
+    group.append(lines.line).append("\r\n");
+    hasFailed = hasFailed || (failedFirst && beginsNoCase(lines.line, action) &&
+                              sameNoCase(trimmedView(lines.line.substr(action.size())), "failed"));
   }
+  endGroup();
   fields.m_control.m_emailHeader = true;
-  fields.loadMimeHeaderText(joined, log);
+  fields.loadMimeHeaderText(failed + others, log);
   return true;
 }
 
-bool Email2::getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log) const {
+bool Email2::getDeliveryStatusInfo(const char* field, StringBuffer& out, LogBase& log, bool failedFirst) const {
   out.clear();
   MimeHeader fields;
-  if (!readStatusFields('1', fields, log)) return false;
+  if (!readStatusFields('1', failedFirst, fields, log)) return false;
   fields.getFieldValue(field, out);
   return !out.isEmpty();
 }
 
 bool Email2::getDsnFinalRecipients(ExtPtrArraySb& out, LogBase& log) const {
   MimeHeader fields;
-  if (!readStatusFields('2', fields, log)) return false;
+  if (!readStatusFields('2', false, fields, log)) return false;
   for (int i = 0; i < fields.getNumFields(); ++i) {
     const MimeField& field = *fields.fieldAt(i);
     if (!field.nameEquals("Final-Recipient")) continue;

@@ -28,6 +28,7 @@ test('what a message is, and whom it is about', () => {
     ['1.mri', 1, 'al@c.test', report(perRecipient('Original-Recipient: rfc822;al@c.test\r\nFinal-Recipient: RFC822; b@c.test\r\nAction: failed'))],
     ['1.mri', 1, 'al@c.test', report(perRecipient('Final-Recipient: rfc822; al@c.test\r\nAction: Failed').replaceAll('\r', ''))],
     ['7.6a', 7, 'al@c.test', report(perRecipient('Final-Recipient: rfc822; al@c.test\r\nAction: delayed'))],
+    ['1.mri', 1, 'al@c.test', report(perRecipient('Final-Recipient: rfc822; b@c.test\r\nAction: delivered\r\n\r\nFinal-Recipient: rfc822; al@c.test\r\nAction: failed'))],
     ['2.4', 2, 'al@c.test', report(perRecipient('Final-Recipient: rfc822; al@c.test\r\nAction: failed\r\nDiagnostic-Code: smtp; 552 Over quota'))],
     ['5.1a', 5, 'al@c.test', report(perRecipient('Final-Recipient: rfc822; al@c.test\r\nAction: failed\r\nDiagnostic-Code: smtp; 554 REJECTED AS SPAM'))],
     ['14.3b', 14, 'al@c.test', report('Final-Recipient: rfc822; al@c.test\r\nDisposition: manual-action/MDN-sent-manually; displayed\r\n', { kind: 'disposition-notification' })],
