@@ -21,6 +21,7 @@ static constexpr Data kData[] = {
      "CompressString CompressStringENC EncodeString EncryptString EncryptStringENC HashBeginString "
      "HashMoreString HashString HashStringENC MacString MacStringENC OpaqueSignString OpaqueSignStringENC "
      "SignString SignStringENC StringToBytes VerifyString VerifyStringENC"},
+    {"Email", "AddStringAttachment:2 AddStringAttachment2:2"},
     {"FileAccess", "AppendAnsi AppendText WriteEntireTextFile:2"},
     {"Ftp2", "AppendFileFromTextData:2 PutFileFromTextData:2"},
     {"Gzip", "CompressString CompressStringENC CompressStringToFile DeflateStringENC"},

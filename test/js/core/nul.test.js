@@ -75,6 +75,10 @@ test('a U+FEFF in front is a letter of data, and nothing in front of a document 
   must(csv, 'SetCell', 0, 1, text);
   cases.push([builder.GetAsString(), text + text], [builder.Replace('\uFEFF', '-'), 2], [json.Emit(), `{"a":1,"b":"${text}"}`],
     [xml.GetAttrValue('b'), text], [csv.SaveToString(), `a,${text}\r\n`], [new m.FileAccess().FileExists(`\uFEFF${dir('mark', '')}`), true]);
+  const [mail, table] = [new m.Email(), `${text}\0`];  // which some programs read as UTF-8 only with the mark
+  must(mail, 'AddStringAttachment', 'a.csv', table);
+  must(mail, 'AddStringAttachment2', 'b.csv', table, 'utf-8');
+  for (const i of [0, 1]) cases.push([mail.GetAttachmentData(i), Buffer.from(table)]);
   for (const [found, expected] of cases) assert.deepStrictEqual(found, expected);
 });
 
