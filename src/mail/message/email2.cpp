@@ -91,6 +91,10 @@ Email2* Email2::getPart(int index) const {
 
 void Email2::insertPart(Part part, int index) {
   if (!part) return;
+  if (isMultipart() && m_parts->empty() && !m_body->isEmpty()) {  // too much to be split, it stays whole
+    LogNull quiet;
+    convertToMultipartX(std::string(getContentType()).c_str(), quiet);
+  }
   std::vector<Part>& parts = m_parts.change();
   const size_t at = index < 0 ? parts.size() : std::min(size_t(index), parts.size());
   parts.insert(parts.begin() + ptrdiff_t(at), std::move(part));

@@ -230,6 +230,7 @@ void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   dropSignatures(log);
   if (getAlternatives().empty()) {
     log.LogInfo("This email has no plain-text or HTML body...");
+    if (!isMultipartMixed()) convertToMultipartX("multipart/mixed", log);  // readers show both
     DataBuffer empty;
     addAlternativeBody(empty, true, "text/plain", nullptr, log);
   }

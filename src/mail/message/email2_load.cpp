@@ -228,6 +228,10 @@ Email2::Part Email2::createFromMimePart(_qxEmailCommon& common, MimeMessage2& mi
   if (unwrap && !mime.isMultipartMixed() && !mime.hasType("message/rfc822")) part->unwrapMime(mime, certs, log);
   if (!mime.isContentModified()) part->m_received = mime.received();  // before the body is taken out
   part->takeMimeHeader(mime, isFile, mayEmpty, log);
+  if (mime.isTextInMultipart()) {  // its field stays until something changes
+    part->m_contentType.clear();
+    part->m_contentType.m_contentType.setString("text/plain");
+  }
   common.m_pop3MessageNumber = -1;
   part->takeMimeBody(mime, mayEmpty, log);
   for (int i = 0; i < mime.getNumParts(); ++i) {

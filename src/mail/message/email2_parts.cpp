@@ -277,8 +277,9 @@ const Email2& Email2::effectiveBodyPart() const {
   const Email2* part = this;
   while (!part->m_parts->empty()) {
     const std::vector<Part>& parts = *part->m_parts;
-    const auto readable = std::ranges::find_if(
-        parts, [](const Part& own) { return !own->isAttachmentLike() && !own->isNamedFile() && !own->isMedia(); });
+    const auto readable = std::ranges::find_if(parts, [](const Part& own) {
+      return !own->isAttachmentLike() && !own->isNamedFile() && !own->isMedia() && !own->isMessage();
+    });
     part = (readable == parts.end() ? parts.front() : *readable).get();
   }
   return *part;

@@ -95,7 +95,8 @@ bool ClsMime::convert(Operation newMultipart, const char* method) {
 }
 
 void ClsMime::makeRoomForParts(MimeMessage2& part, LogBase& log) {
-  if (part.isMultipart()) return;
+  if (part.isTextInMultipart()) part.setContentTypeAll({.type = "text/plain"}, log);
+  if (part.isMultipart() && !part.isUnsplit()) return;
   log.LogData("content-type", part.getContentType());
   log.LogInfo("Not already multipart, therefore changing to multipart/mixed...");
   enclose(part, &MimeMessage2::newMultipartMixed, log);

@@ -433,6 +433,11 @@ bool MimeMessage2::typeBeginsWith(std::string_view start) const {
   return beginsNoCase(m_contentType.m_contentType.view(), start);
 }
 bool MimeMessage2::isMultipart() const { return typeBeginsWith("multipart"); }
+bool MimeMessage2::isUnsplit() const { return isMultipart() && m_parts.empty() && !m_body.isEmpty(); }
+bool MimeMessage2::isTextInMultipart() const {
+  const std::string delimiter = "--" + std::string(m_contentType.m_boundary.view());
+  return isUnsplit() && (delimiter.size() == 2 || m_body.view().find(delimiter) == std::string_view::npos);
+}
 bool MimeMessage2::isMultipartSigned() const {
   return hasType("multipart/signed") && !m_contentType.m_protocol.equals("application/pgp-signature");
 }

@@ -193,6 +193,8 @@ class MimeMessage2 : public TolvaneObjectWithId {
   // ---- What a part is ----
 
   bool isMultipart() const;
+  bool isUnsplit() const;          // a multipart with a body, since no parts were found in it, or too many
+  bool isTextInMultipart() const;  // such a body without any part, which readers see as a text
   bool isMultipartAlternative() const { return hasType("multipart/alternative"); }
   bool isMultipartMixed() const { return hasType("multipart/mixed"); }
   bool isMultipartRelated() const { return hasType("multipart/related"); }

@@ -146,6 +146,33 @@ test('what Body shows is no attachment, and every named file is one', () => {
   assert.strictEqual(fs.readdirSync(dir('twins')).length, 2);
 });
 
+test('what can be read stays beside what is added, also when no part was found', () => {
+  const changes = {
+    AddStringAttachment: (message) => must(message, 'AddStringAttachment', 'a.txt', 'x'),
+    AddRelatedData: (message) => must(message, 'AddRelatedData', 'a.png', Buffer.from('x')),
+    AddHtmlAlternativeBody: (message) => must(message, 'AddHtmlAlternativeBody', '<p>x</p>'),
+    CreateForward: (message) => message.CreateForward(),
+    CreateReply: (message) => message.CreateReply(),
+  };
+  for (const type of ['mixed', 'mixed; boundary=x', 'alternative; boundary=x', 'related; boundary=x']) {
+    const text = `${head}Content-Type: multipart/${type}\n\nGr\xfc\xdfe\n`, tree = mime(latin(text));
+    for (const [name, change] of Object.entries(changes)) {
+      const message = email(latin(text)), changed = change(message);
+      assert.match(email((changed instanceof tolvane.Email ? changed : message).GetMimeBinary()).GetPlainTextBody(), /Grüße/, `${type} ${name}`);
+    }
+    must(tree, 'AppendPart', mime('\nx'));
+    assert.deepStrictEqual([tree.NumParts, tree.GetPart(0).ContentType], [2, 'text/plain']);
+  }
+  const many = email(mixed(...Array(10001).fill('\npart')));
+  must(many, 'AddStringAttachment', 'a.txt', 'x');
+  assert.strictEqual(many.GetMime().match(/^part/gm).length, 10001);
+
+  // A message in front of the text is not the text, and one that was forwarded is no other form of it.
+  const inner = 'Content-Type: message/rfc822\n\nSubject: in\n\ninner';
+  assert.strictEqual(email(mixed(inner, 'Content-Type: text/plain\n\nhello')).Body, 'hello');
+  assert.match(email(head + inner).CreateForward().GetMime(), /^Content-Type: multipart\/mixed/m);
+});
+
 test('what was said of the old content goes with it', () => {
   const fields = 'Content-Length: 4\nContent-MD5: CY9rzUYh03PK3k6DJie09g==\n';
   const text = () => email(`${head}${fields}\nold\n`), tree = mime(`${fields}\nold\n`);
