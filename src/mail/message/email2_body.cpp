@@ -14,8 +14,9 @@ namespace tolvane {
 void Email2::makeRoomForText(LogBase& log) {
   // Of texts, an invitation says the same as the new one.
   const bool mayBeBody = hasType("text/plain") || hasType("text/html") || hasType("text/calendar");
-  const bool isFile = typeBeginsWith("application/") || typeBeginsWith("image/") || typeBeginsWith("audio/") ||
-                      typeBeginsWith("video/") || (!mayBeBody && isEmailAttachment(false, log));
+  const bool isFile = isMessage() || typeBeginsWith("application/") || typeBeginsWith("image/") ||
+                      typeBeginsWith("audio/") || typeBeginsWith("video/") ||
+                      (!mayBeBody && isEmailAttachment(false, log));
   if (isFile && !m_body->isEmpty() && !typeContains("pkcs7") && !typeContains("edifact")) {
     convertToMultipartX("multipart/mixed", log);
   }

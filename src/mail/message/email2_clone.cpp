@@ -228,7 +228,8 @@ void Email2::dropSignatures(LogBase& log) {
 
 void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   dropSignatures(log);
-  if (getAlternatives().empty()) {
+  const std::vector<Email2*> bodies = getAlternatives();
+  if (bodies.empty() || (bodies.size() == 1 && bodies.front()->hasType("text/calendar"))) {
     log.LogInfo("This email has no plain-text or HTML body...");
     if (!isMultipartMixed()) convertToMultipartX("multipart/mixed", log);  // readers show both
     DataBuffer empty;
@@ -276,8 +277,8 @@ void Email2::convertToReply(LogBase& log) {
   std::string conversation(m_header.valueOf("References"));
   if (conversation.empty()) conversation = m_header.valueOf("In-Reply-To");
   if (!conversation.empty()) conversation += ' ';
-  removeAlternative("text/calendar", log);  // an invitation, which isn't ours
   convertToQuoting("RE: ", log);
+  removeAlternative("text/calendar", log);  // an invitation, which isn't ours
   addRecipient(kTo, name.getString(), address.c_str(), log);
   // By these fields mail programs put the answer into its conversation.
   m_header.replaceField("In-Reply-To", answered.c_str(), log);

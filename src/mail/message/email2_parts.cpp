@@ -294,7 +294,7 @@ Email2* Email2::getShownBody() {
   Email2* const html = getHtmlAlternative();
   if (html && !trimmedView(html->m_body->view()).empty()) return html;
   const Email2& text = effectiveBodyPart();
-  return getEffectiveBodyData().empty() ? nullptr : const_cast<Email2*>(&text);
+  return getEffectiveBodyData().empty() || text.isMessage() ? nullptr : const_cast<Email2*>(&text);
 }
 
 Email2& Email2::firstLeaf() {

@@ -57,6 +57,7 @@ void MimeMessage2::refreshCachedField(std::string_view name, LogBase& log) {
     m_fileBytes.clearWithDeallocate();
   } else if (is("Content-Transfer-Encoding")) {
     takeFirst(m_transferEncoding, ";(");  // a comment may follow
+    m_transferEncoding.removeChar('"');   // which some writers put around it
   } else if (is("Content-ID")) {
     takeFirst(m_contentId, ";");
   } else if (is("Content-Disposition")) {

@@ -22,7 +22,7 @@ namespace {
 
 bool isContentField(const MimeField& field) {
   return field.nameEquals("content-type") || field.nameEquals("content-disposition") ||
-         field.nameEquals("content-transfer-encoding");
+         field.nameEquals("content-transfer-encoding") || field.nameEquals("content-id");
 }
 
 bool isBlank(const char* text) { return trimmedView(text).empty(); }

@@ -98,6 +98,9 @@ test('parts: appending, converting, forwarding', () => {
   const same = (converted.ConvertToMultipartAlt(), converted.ConvertToMultipartMixed(), converted);
   assert.strictEqual(structure(same), 'multipart/mixed multipart/alternative text/plain');
   assert.strictEqual(fieldNames(same), 'From,To,Subject,Content-Type');
+  const picture = loaded('Content-Type: image/png\r\nContent-ID: <a>\r\nContent-Transfer-Encoding: "base64"\r\n\r\neA==');
+  must(picture, 'ConvertToMultipartMixed');
+  assert.deepStrictEqual([picture.GetPart(0).GetHeaderField('Content-ID'), picture.GetPart(0).GetBodyBinary().toString()], ['<a>', 'x']);
   assert.strictEqual(same.GetPart(0).GetPart(0).GetBodyDecoded(), 'text');
 
   const forward = new tolvane.Mime();

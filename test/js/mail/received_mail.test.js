@@ -171,6 +171,13 @@ test('what can be read stays beside what is added, also when no part was found',
   const inner = 'Content-Type: message/rfc822\n\nSubject: in\n\ninner';
   assert.strictEqual(email(mixed(inner, 'Content-Type: text/plain\n\nhello')).Body, 'hello');
   assert.match(email(head + inner).CreateForward().GetMime(), /^Content-Type: multipart\/mixed/m);
+  const whole = email(head + inner);
+  whole.AppendToBody('see below');
+  assert.deepStrictEqual([whole.Body, whole.GetAttachedMessage(0).Body], ['see below', 'inner']);
+
+  const calendar = 'BEGIN:VCALENDAR\r\nEND:VCALENDAR\r\n', invitation = email(`${head}Content-Type: text/calendar; method=REQUEST\n\n${calendar}`);
+  assert.strictEqual(invitation.CreateForward().GetAlternativeBodyByContentType('text/calendar'), calendar);
+  assert.strictEqual(invitation.CreateReply().GetAlternativeBodyByContentType('text/calendar'), null);
 });
 
 test('what was said of the old content goes with it', () => {
