@@ -34,6 +34,7 @@ bool ClsJws::SetProtectedHeader(int32_t index, ClsJsonObject* header) {
     if (m_isOfToken.protectedHeaders) m_protected.clear();
     if (m_isOfToken.unprotectedHeaders) m_unprotected.clear();
     m_isOfToken = {};
+    m_loaded.clear();
   }
   return setHeader("SetProtectedHeader", m_protected, index, header);
 }
@@ -101,6 +102,7 @@ bool ClsJws::getAlg(int32_t index, StringBuffer& out, LogBase& log) const {
 
 bool ClsJws::setPayload(const XString& text, const XString& charset, bool includeBom, LogBase& log) {
   m_payload.clear();
+  m_loaded.clear();
   m_lacksPayload = !text.getConvertedMaybePreamble(charset.getUtf8(), includeBom, m_payload);
   m_heapBytes = m_payload.getSize();
   return !m_lacksPayload || refuse("The text cannot be written in this charset.", "charset", charset, log);
@@ -114,6 +116,7 @@ bool ClsJws::SetPayload(const XString& text, const XString& charset, bool includ
 bool ClsJws::SetPayloadBd(ClsBinData* bytes) {
   MethodFrame frame(*this, "SetPayloadBd");
   m_payload.clear();
+  m_loaded.clear();
   m_lacksPayload = false;
   const bool ok = checkObjectArg(bytes, frame.log) && bytes->GetBinary(m_payload);
   m_heapBytes = m_payload.getSize();

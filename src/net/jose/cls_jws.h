@@ -119,7 +119,7 @@ class ClsJws : public ClsBase {
   ExpectedKeys m_expectedKeys;  // a secret stays for signing
 
   StringBuffer m_loadedPayload;
-  std::vector<LoadedTexts> m_loaded;
+  std::vector<LoadedTexts> m_loaded;  // empty once the script makes a token of its own, which it has not read
 };
 
 }  // namespace tolvane

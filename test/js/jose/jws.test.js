@@ -104,6 +104,15 @@ test('a new token has nothing of the one that was read', () => {
   assert.strictEqual(must(jws, 'CreateJws').split('.').length, 3);
 });
 
+test('the verdict on the token that was read is none on the next one', () => {
+  const jws = new Jws();
+  must(jws, 'SetMacKey', 0, 'secret', 'utf-8');
+  for (const begin of [() => jws.SetPayload('ours', 'utf-8', false), () => jws.SetPayloadBd(new BinData()), () => jws.SetProtectedHeader(0, json({ alg: 'HS256' }))]) {
+    must(jws, 'LoadJws', must(new tolvane.Jwt(), 'CreateJwt', 'HS256', '{}', 'secret'));
+    assert.deepStrictEqual([jws.Validate(0), begin(), jws.Validate(0)], [1, true, -1]);
+  }
+});
+
 test('an alg in the open header is not lost', () => {
   const jws = new Jws();
   must(jws, 'SetProtectedHeader', 0, json({ typ: 'JWT' }));
