@@ -87,12 +87,16 @@ const steps = {
   'PEM to PFX': only('pem', to('pfx', 'use(s.ToPfx())')),
   'PEM to Java': only('pem', to('jks', "use(s.ToJks('me', 'pw'))")),
   'PFX to PEM': only('pfx', to('pem', "use(open(new N.Pem(), 'LoadPem', s.ToPem(), ''))")),
+  'PFX to PEM with its names': only('pfx', to('pem', "use(open(new N.Pem(), 'LoadPem', s.ToPemEx(true, false, false, false, '', ''), ''))")),
   'PFX to Java': only('pfx', to('jks', "use(s.ToJavaKeyStore('me', 'pw'))")),
   'Java to PFX': only('jks', to('pfx', "use(s.ToPfx('pw'))")),
   'Java to PEM': only('jks', to('pem', "use(s.ToPem('pw'))")),
   'add a secret key': only('jks', adds((number) => `s.AddSecretKey('${secret(number).toString('hex')}', 'hex', 'AES', 'secret ${number}', 'pw')`,
     (number) => [`secret ${end(secret(number))}`])),
-  'trust the authority': only('jks', adds(() => "s.AddTrustedCert(root, 'Root')", () => module.exports.root)),
+  'trust the authority': { // one that has issued none of the certificates would not get from PEM to Java
+    ...change("s.AddTrustedCert(root, 'Root')"),
+    when: (view) => view.kind === 'jks' && view.items.includes(module.exports.root[0]),
+  },
   'save a PEM': only('pem', change("use(open(new N.Pem(), 'LoadPem', s.ToPemEx(false, false, false, false, 'aes256', 'pw'), 'pw'))")),
   'save a PFX': only('pfx', change("use(open(new N.Pfx(), 'LoadPfxBytes', s.ToBinary('pw2'), 'pw2'))")),
   'save for Java': only('jks', change("use(open(new N.JavaKeyStore(), 'LoadBinary', 'pw', s.ToBinary('pw')))")),
@@ -100,6 +104,7 @@ const steps = {
 
 module.exports = {
   steps,
+  longest: 30, // most steps fit one kind of store only, and are passed over for the others
   pems: {},
   root: [],
   async open() {
