@@ -682,7 +682,7 @@ export class CertChain extends LoggingObject {
   readonly ReachesRoot: boolean;
   /** A certificate by its index, 0 for the first. */
   GetCert(index: number): Cert | null;
-  /** Whether the root is in the list. */
+  /** Whether the root is in the list and has signed what leads to the first one. */
   IsRootTrusted(roots: TrustedRoots): boolean;
   /** Appends the certificates in the member `x5c` of a JSON key. */
   LoadX5C(json: JsonObject): boolean;

@@ -34,6 +34,12 @@ ClsCertChain* ClsCertChain::constructCertChain(Certificate& cert, SystemCerts& k
   return nullptr;
 }
 
+ClsCert* ClsCertChain::createCertWithIssuers(Certificate& cert, SystemCerts& known) {
+  LogNull quiet;
+  const auto chain = Ref<ClsCertChain>::adopt(constructCertChain(cert, known, false, quiet));
+  return chain ? chain->getCertInChain(0, quiet) : nullptr;
+}
+
 void ClsCertChain::appendCert(Certificate& cert) {
   const CritSecExitor lock(this);
   m_certs.emplace_back(&cert);
@@ -73,7 +79,10 @@ std::vector<Ref<Certificate>> ClsCertChain::getCertificates() {
 }
 
 ClsCert* ClsCertChain::getCertInChain(int index, LogBase& log) {
-  return ClsCert::createFromCert(getCertificate(index).get(), log);
+  ClsCert* const cert = ClsCert::createFromCert(getCertificate(index).get(), log);
+  for (int issuer = index + 1; cert && issuer < get_NumCerts(); issuer++)
+    cert->getSystemCerts()->addCertificate_2(getCertificate(issuer).get(), log);
+  return cert;
 }
 
 ClsCert* ClsCertChain::GetCert(int32_t index) {
@@ -93,7 +102,11 @@ bool ClsCertChain::IsRootTrusted(ClsTrustedRoots* roots) {
   frame.quiet();
   if (!checkObjectArg(roots, frame.log) || m_certs.empty()) return false;
   const TolvaneX509& root = m_certs.back()->x509();
-  const bool trusted = roots->containsRoot(root);
+  // A chain is put together by names, and anybody can name a trusted root as his issuer.
+  const auto isNotSigned = [&](const Ref<Certificate>& cert, const Ref<Certificate>& issuer) {
+    return !cert->x509().isSignedBy(issuer->x509(), frame.log);
+  };
+  const bool trusted = roots->containsRoot(root) && std::ranges::adjacent_find(m_certs, isNotSigned) == m_certs.end();
   frame.log.LogData("rootSubjectDN", root.subjectValues().c_str());
   frame.log.LogDataLong("trusted", trusted);
   return trusted;

@@ -29,7 +29,7 @@ class ClsCertChain : public ClsBase {
 
   /// A certificate by its index, 0 for the first.
   ClsCert* GetCert(int32_t index);
-  /// Whether the root is in the list.
+  /// Whether the root is in the list and has signed what leads to the first one.
   bool IsRootTrusted(ClsTrustedRoots* roots);
   /// Appends the certificates in the member `x5c` of a JSON key.
   bool LoadX5C(ClsJsonObject* json);
@@ -39,6 +39,8 @@ class ClsCertChain : public ClsBase {
   // For other classes. The arrays hold CertificateHolders.
   // As far up as issuers are found, unverified; null when that fails.
   static ClsCertChain* constructCertChain(Certificate& cert, SystemCerts& known, bool mustReachRoot, LogBase& log);
+  // For a script that takes one out of a collection: whoever signs with it must be able to send its issuers, too.
+  static ClsCert* createCertWithIssuers(Certificate& cert, SystemCerts& known);  // null when memory runs out
   void appendCert(Certificate& cert);
   void copyChain(const ExtPtrArray& holders);  // replaces the chain
   Ref<Certificate> getCertificate(int index);  // none for an index out of range

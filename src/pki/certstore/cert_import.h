@@ -8,7 +8,8 @@
 namespace tolvane {
 
 // Appends. A text without "-----BEGIN" is taken for the path of a file: never pass on text from a peer.
-bool importPemCerts(const XString& pathOrText, const XString& password, std::vector<Ref<Certificate>>& out,
+// Without a password, keys that can't be read are left out.
+bool importPemCerts(const XString& pathOrText, const XString* password, std::vector<Ref<Certificate>>& out,
                     LogBase& log);
 
 }  // namespace tolvane

@@ -6,6 +6,7 @@
 #include "core/string/cstring.h"
 #include "crypto/secret.h"
 #include "pki/cert/cls_cert.h"
+#include "pki/cert/cls_cert_chain.h"
 #include "pki/certstore/cert_import.h"
 #include "pki/certstore/cert_repository.h"
 #include "pki/pkcs12/pkcs12.h"
@@ -55,7 +56,7 @@ ClsCert* ClsCertStore::copyOf(Certificate& stored, LogBase& log) {
   const Ref<Certificate> copy = Certificate::createFromX509Ref(Ref<TolvaneX509>(&stored.x509()));
   if (const auto owner = m_keyOwners.find(stored.x509().x509_getPublicKey()); owner != m_keyOwners.end())
     passGivenKey(*owner->second, *copy, log);
-  return ClsCert::createFromCert(copy.get(), log);
+  return ClsCertChain::createCertWithIssuers(*copy, *m_issuers.getSystemCerts());
 }
 
 int32_t ClsCertStore::get_NumCertificates() {
@@ -68,6 +69,8 @@ void ClsCertStore::add(const std::vector<Ref<Certificate>>& certs, LogBase& log)
     const auto [place, isNew] = m_byDer.emplace(cert->x509().der(), cert.get());
     if (isNew) {
       m_certs.push_back(cert);
+      m_issuers.getSystemCerts()->addCertificate_2(
+          Certificate::createFromX509Ref(Ref<TolvaneX509>(&cert->x509())).get(), log);
     } else {
       log.LogData("certAlreadyCached", cert->x509().subjectValues().c_str());
       passGivenKey(*cert, *place->second, log);
@@ -79,7 +82,7 @@ void ClsCertStore::add(const std::vector<Ref<Certificate>>& certs, LogBase& log)
 
 bool ClsCertStore::loadPem(const XString& pathOrText, LogBase& log) {
   std::vector<Ref<Certificate>> certs;
-  if (!importPemCerts(pathOrText, XString(), certs, log)) return false;
+  if (!importPemCerts(pathOrText, nullptr, certs, log)) return false;
   add(certs, log);
   return true;
 }

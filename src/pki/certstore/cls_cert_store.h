@@ -5,7 +5,7 @@
 
 #include "core/call/cls_base.h"
 #include "core/lists/text_map.h"
-#include "pki/x509/certificate.h"
+#include "pki/certstore/system_certs.h"
 
 namespace tolvane {
 
@@ -61,6 +61,7 @@ class ClsCertStore : public ClsBase {
   ClsCert* find(const char* method, const char* tag, const XString& wanted, std::initializer_list<Test> tests);
 
   std::vector<Ref<Certificate>> m_certs;
+  SystemCertsHolder m_issuers;  // the same certificates without their keys
   TextMap<Certificate*, std::string_view> m_byDer;      // these texts lie in the certificates
   TextMap<Certificate*, std::string_view> m_keyOwners;  // by public key: the first one with the private key
 };

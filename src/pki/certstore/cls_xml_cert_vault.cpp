@@ -80,7 +80,7 @@ bool ClsXmlCertVault::AddCertFile(const XString& path) {
 bool ClsXmlCertVault::AddPemFile(const XString& pathOrText, const XString& password) {
   MethodFrame frame(*this, "AddPemFile");
   std::vector<Ref<Certificate>> certs;
-  return frame.done(importPemCerts(pathOrText, password, certs, frame.log) &&
+  return frame.done(importPemCerts(pathOrText, &password, certs, frame.log) &&
                     vault().importFile(certs, password, frame.log));
 }
 

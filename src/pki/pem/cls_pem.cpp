@@ -137,7 +137,8 @@ Ref<Certificate> ClsPem::getCertificate(int index) {
 
 ClsCert* ClsPem::getCert(int index, LogBase& log) {
   const CritSecExitor lock(this);
-  return hasIndex(m_certs, index, log) ? ClsCert::createFromCert(m_certs[size_t(index)].get(), log) : nullptr;
+  if (!hasIndex(m_certs, index, log)) return nullptr;
+  return ClsCertChain::createCertWithIssuers(*m_certs[size_t(index)], *getSystemCerts());
 }
 
 ClsCert* ClsPem::GetCert(int32_t index) {

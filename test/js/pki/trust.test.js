@@ -58,6 +58,7 @@ test('trust goes by the key, and follows the activated list', () => {
 
   const roots = rootsOf('root');
   assert.deepStrictEqual([server, impostor].map((cert) => cert.GetCertChain().IsRootTrusted(roots)), [true, false]);
+  assert.strictEqual(chainOf('server', 'root').IsRootTrusted(roots), false, 'a root that did not sign');
   roots.Activate();
   for (const property of ['SignatureVerified', 'TrustedRoot']) {
     const certs = [server, certOf('sub'), impostor, certOf('below-twin'), certOf('twin-root'), certOf('v1-root')];
