@@ -173,12 +173,13 @@ XmlPtr CertMgr::section(const char* tag, LogBase& log) {
 
 bool CertMgr::storeKey(Entry& entry, Certificate& cert, LogBase& log) {
   // Whoever adds a bare certificate does not expect the key from his store to travel with the document.
-  if (entry.element->hasChildWithTag("encryptedPrivKey") || !cert.wasGivenPrivateKey()) return true;
+  if (!cert.wasGivenPrivateKey()) return true;
   SecretBytes der;
-  StringBuffer base64;
+  if (entry.element->hasChildWithTag("encryptedPrivKey") && openKey(entry, der)) return true;
+  StringBuffer base64;  // also in place of one under a password that was lost
   if (!cert.certGetPrivateKeyAsDER(der, log) || !encryptSecret(der, base64, log)) return false;
   entry.encryptedKey = base64.view();
-  return entry.element->newChild2("encryptedPrivKey", base64.getString());
+  return entry.element->updateChildContent("encryptedPrivKey", base64.getString());
 }
 
 bool CertMgr::importUnder(ClsXml& parent, Certificate& cert, LogBase& log) {

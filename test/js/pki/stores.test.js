@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const test = require('node:test');
 const { setTimeout: sleep } = require('node:timers/promises');
 const { tolvane, scratch, run, must } = require('../../support');
-const { certFile, pemOf, derOf, certOf } = require('./certs');
+const { certFile, pemOf, derOf, certOf, subjectsOf } = require('./certs');
 
 const dir = scratch();
 process.env.XDG_DATA_HOME = dir(); // before the first search, which settles where the stores are
@@ -46,6 +46,18 @@ test('a CertStore keeps each certificate once, and finds it', () => {
     ['Subject', server.SubjectO, 'server'],
   ])
     assert.deepStrictEqual(store[`FindCertBy${by}`](text)?.ExportCertDer(), name && derOf(name), `${by} ${text}`);
+});
+
+test('a certificate from a collection knows its issuers, and a key that nobody can read keeps none back', () => {
+  const key = new tolvane.PrivateKey();
+  must(key, 'LoadPem', keyPem);
+  const text = must(key, 'GetPkcs8EncryptedPem', 'pw') + ['server', 'sub', 'root'].map(pemOf).join('');
+  const [store, pem] = [new tolvane.CertStore(), new tolvane.Pem()];
+  must(store, 'LoadPemStr', text);
+  must(pem, 'LoadPem', text, 'pw');
+  for (const cert of [store.GetCertificate(0), pem.GetCert(0), pem.GetCert(0).GetCertChain().GetCert(0)])
+    assert.deepStrictEqual(subjectsOf(cert.GetCertChain()), ['server', 'sub', 'root'].map((name) => certOf(name).SubjectDN));
+  assert.strictEqual(new tolvane.XmlCertVault().AddPemFile(text, ''), false, 'a vault is there for the keys');
 });
 
 test('a failed load leaves nothing of the one before', () => {
@@ -123,6 +135,13 @@ test('all keys of a vault are under the password with which it is saved', () => 
   third.MasterPassword = 'changed';
   must(third, 'GetXml');
   assert.ok(serverFrom(third).HasPrivateKey());
+
+  const [renewed, last] = [new tolvane.XmlCertVault(), new tolvane.XmlCertVault()];
+  renewed.MasterPassword = last.MasterPassword = 'new'; // the old one is lost, but not the key
+  must(renewed, 'LoadXml', changed);
+  must(renewed, 'AddPfx', serverPfx());
+  must(last, 'LoadXml', must(renewed, 'GetXml'));
+  assert.ok(serverFrom(last).HasPrivateKey());
 });
 
 test('on a full disk the old vault and the old key stay, and what others could read is closed to them', () => {
