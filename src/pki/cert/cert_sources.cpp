@@ -14,7 +14,7 @@ Ref<Certificate> takeCertFrom(ClsCert* cert, SystemCertsHolder& object, LogBase&
   object.mergeSysCerts(*cert, log);
   Ref<Certificate> own = cert->getCertificate();
   if (!own) log.LogError("No certificate");
-  return own;
+  return own && !own->hasPrivateKey() ? object.getSystemCerts()->withKnownKey(*own, log) : own;
 }
 
 bool addDecryptCert(ClsCert* cert, SystemCertsHolder& object, LogBase& log) {

@@ -9,7 +9,8 @@ class ClsCert;
 class ClsPrivateKey;
 class ClsXmlCertVault;
 
-// The certificate, or none with the reason in the log. The object gets to know all that the argument knows.
+// The certificate, or none with the reason in the log. The object gets to know all that the argument knows. A private
+// key that the argument lacks may come from the sources that the object was given before.
 Ref<Certificate> takeCertFrom(ClsCert* cert, SystemCertsHolder& object, LogBase& log);
 
 bool addDecryptCert(ClsCert* cert, SystemCertsHolder& object, LogBase& log);

@@ -28,6 +28,8 @@ class CertRepository {
   Certificate* crpFindBySubjectKeyId(std::string_view keyId) const;  // the bytes; the one that came last
   Certificate* crpFindByEmailAddr(const char* email) const;          // in any case; the one that is valid longest
   bool hasNamesakeOf(const TolvaneX509& cert) const;  // by serial number and issuer, or by key identifier
+  // A certificate of the repository, which gets the private key of another one that has the same key.
+  Certificate* withItsKey(Certificate* found) const;
 
  private:
   struct Namesakes {
@@ -36,7 +38,6 @@ class CertRepository {
   };
 
   Certificate* keep(Certificate& cert, LogBase& log);
-  Certificate* withItsKey(Certificate* found) const;
   static void passPrivateKey(Certificate& from, Certificate& to, LogBase& log);
 
   std::vector<Ref<Certificate>> m_all;

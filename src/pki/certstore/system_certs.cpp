@@ -83,6 +83,12 @@ void SystemCerts::addFromMessage(Certificate& cert, LogBase& log) {
   m_repository.addCertificate(cert, log);
 }
 
+Ref<Certificate> SystemCerts::withKnownKey(Certificate& cert, LogBase& log) {
+  const CritSecExitor lock(this);
+  Certificate* const known = m_repository.withItsKey(m_repository.addCertificate(cert, log));
+  return Ref<Certificate>(known->hasPrivateKey() ? known : &cert);
+}
+
 bool SystemCerts::hasMetMessages() {
   const CritSecExitor lock(this);
   return m_hasMetMessages;

@@ -24,6 +24,8 @@ class SystemCerts : public RefCountedObject {
   // Only if it bears neither the serial number and issuer nor the key identifier of a known one, which it would hide.
   void addFromMessage(Certificate& cert, LogBase& log);
   bool hasMetMessages();  // then it may hold anybody's certificates
+  // The certificate as it is kept here if that one has a private key, else as it is.
+  Ref<Certificate> withKnownKey(Certificate& cert, LogBase& log);
   template <class Visit>
   void forEachCertificate(Visit visit) {  // in the order in which they came, under the lock
     const CritSecExitor lock(this);

@@ -190,6 +190,11 @@ test('a key is found in a vault, and a file is enveloped in place', () => {
   must(r, 'UseCertVault', vault);
   must(r, 'QxDecryptFile', file, file);
   assert.deepStrictEqual([fs.readFileSync(file), r.GetDecryptCert().SubjectCN], [data, 'rsa2']);
+
+  must(r, 'SetDecryptCert', certOf('rsa2')); // the vault has their keys
+  must(r, 'SetSigningCert', certOf('rsa2'));
+  assert.deepStrictEqual(must(r, 'DecryptBytes', sender(['rsa2']).EncryptBytes(data)), data);
+  must(r, 'SignBytes', data);
 });
 
 test('envelopes fail with the reason', () => {
