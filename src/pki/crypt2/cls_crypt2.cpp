@@ -10,6 +10,7 @@
 #include "pki/crypt2/crypt2_arguments.h"
 #include "pki/crypt2/message_text.h"
 #include "platform/system.h"
+#include "text/content_coding.h"
 #include "text/encoding_convert.h"
 #include "text/first_letter.h"
 
@@ -392,8 +393,23 @@ bool ClsCrypt2::decodeMessage(const XString& text, DataBuffer& out, LogBase& log
   return bare.setFromUtf8N(body.data(), body.size()) && decodeInput(bare, out, log);
 }
 
+// Data that was encrypted in pieces may have been put together as text, where each piece ends in its own padding.
 bool ClsCrypt2::decodeCipherText(const XString& text, DataBuffer& out, LogBase& log) {
-  return m_cipherId == kCipherPki ? decodeMessage(text, out, log) : decodeInput(text, out, log);
+  if (m_cipherId == kCipherPki) return decodeMessage(text, out, log);
+  std::string_view rest = text.view();
+  const auto sizeOfPiece = [&] { return std::min(rest.find_first_not_of("= \t\r\n", rest.find('=')), rest.size()); };
+  const bool hasPadding = getMode() == EncodingMode::base64 || getMode() == EncodingMode::base64Mime;
+  if (!hasPadding || sizeOfPiece() == rest.size() || !ContentCoding::isBase64Text(rest.data(), rest.size()))
+    return decodeInput(text, out, log);
+  out.clear();
+  while (!rest.empty()) {
+    XString piece;
+    DataBuffer bytes;
+    const size_t size = sizeOfPiece();
+    if (!piece.setFromUtf8N(rest.data(), size) || !decodeInput(piece, bytes, log) || !out.appendDb(bytes)) return false;
+    rest.remove_prefix(size);
+  }
+  return true;
 }
 
 void ClsCrypt2::logCryptDetails(uint32_t numPlainBytes, LogBase& log) const {

@@ -273,6 +273,7 @@ test('the last piece may be empty, and pieces may be cut anywhere', () => {
       assert.deepStrictEqual(Buffer.concat(pieces('DecryptBytes', aesCbc(plain), size)), plain, `${plain.length} ${size}`);
     }
     if (plain.length > 32) assert.strictEqual(pieces('DecryptString', aesCbc(plain), 16).join(''), text);
+    if (plain.length) assert.deepStrictEqual(must(keyed(), 'DecryptBytesENC', pieces('EncryptBytesENC', plain, 16).join('')), plain);
   }
   for (const CryptAlgorithm of ['pki', 'pbes1', 'pbes2'])
     refuses(crypt2({ CryptAlgorithm, PbesPassword: 'pw', LastChunk: false }), /whole messages/, 'EncryptBytes', iv);
