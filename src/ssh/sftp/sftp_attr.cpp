@@ -146,20 +146,22 @@ void SFtpFileAttr::packFileAttr(uint32_t version, DataBuffer& out) const {
   }
 }
 
-bool packLocalFileAttr(uint32_t version, const XString& localPath, bool withRights, DataBuffer& out, LogBase& log) {
+bool packLocalFileAttr(uint32_t version, const XString& localPath, LikeLocal what, DataBuffer& out, LogBase& log) {
   SFtpFileAttr attr;
   attr.fileType = kSftpRegular;
-  if (!localPath.isEmpty()) {
+  if (!localPath.isEmpty() && what != LikeLocal::Nothing) {
     qxFileInfo file;
     if (!file.loadFileInfo(localPath.getUtf8(), &log)) return false;
     attr.accessTime.seconds = file.lastAccess.seconds;
     attr.createTime.seconds = file.created.seconds;
     attr.modifyTime.seconds = file.lastWrite.seconds;
-    attr.validFlags = kAttrAccessTime;
-    if (withRights) attr.validFlags |= kAttrPermissions;
+    if (what != LikeLocal::Times) attr.validFlags = kAttrPermissions;
     attr.permissions = file.posixMode;
-    if (version >= 4) attr.validFlags |= kAttrCreateTime | kAttrModifyTime;
-    if (version >= 5) attr.validFlags |= kAttrSubseconds | kAttrBits;
+    if (what != LikeLocal::Rights) {
+      attr.validFlags |= kAttrAccessTime;
+      if (version >= 4) attr.validFlags |= kAttrCreateTime | kAttrModifyTime;
+      if (version >= 5) attr.validFlags |= kAttrSubseconds | kAttrBits;
+    }
     attr.attribBits =
         (file.isReadOnly() ? 0x1 : 0) | (file.isHidden() ? 0x4 : 0) | (file.attributes & kAttributeArchive ? 0x10 : 0);
     attr.attribBitsValid = 0x75;

@@ -75,8 +75,9 @@ struct SFtpFileAttr {
   void packFileAttr(uint32_t version, DataBuffer& out) const;
 };
 
-// The attributes of a request that makes or changes a file like this local one: its times, and perhaps its rights.
+// Of a request that makes or changes a file like a local one.
+enum class LikeLocal : uint8_t { Nothing, Times, Rights, Both };
 // Without a path there are none.
-bool packLocalFileAttr(uint32_t version, const XString& localPath, bool withRights, DataBuffer& out, LogBase& log);
+bool packLocalFileAttr(uint32_t version, const XString& localPath, LikeLocal what, DataBuffer& out, LogBase& log);
 
 }  // namespace tolvane

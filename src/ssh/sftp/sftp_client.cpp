@@ -26,7 +26,8 @@ bool SftpClient::begin(std::unique_ptr<SftpLink> link, string_view serverLine, u
   m_serverLine = serverLine;
   m_serverWindow = serverWindow;
   m_serverCharset.clear();
-  m_renamesOver = m_opensWithoutAttributes = false;
+  m_renamesOver = false;
+  m_opensWith = LikeLocal::Both;
   m_stagesUploads = true;
   uint32_t asked = 6;
   if (settings.forceV3) {
@@ -216,7 +217,7 @@ bool SftpClient::setAttributes(bool quiet, const char* request, string_view path
 bool SftpClient::copyLocalAttributes(const XString& localPath, string_view pathOrHandle, bool isHandle,
                                      SocketParams& sp, LogBase& log) {
   DataBuffer attributes;
-  if (!packLocalFileAttr(m_version, localPath, false, attributes, log)) return false;
+  if (!packLocalFileAttr(m_version, localPath, LikeLocal::Times, attributes, log)) return false;
   DataBuffer& body = m_stream.begin(isHandle ? kFxpFsetstat : kFxpSetstat);
   putPathOrHandle(pathOrHandle, isHandle, body);
   body.appendDb(attributes);

@@ -244,7 +244,7 @@ class SftpClient {
   std::string m_serverLine;
   XString m_serverCharset;  // of this session; empty: it names none
   uint32_t m_serverWindow = 0;
-  bool m_opensWithoutAttributes = false;  // the server refuses them
+  LikeLocal m_opensWith = LikeLocal::Both;  // what the server takes
   bool m_renamesOver = false;             // a rename can replace a file
   bool m_stagesUploads = true;            // the server lets us rename what we have sent
   const std::string m_mark = newMark();

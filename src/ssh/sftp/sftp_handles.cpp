@@ -105,8 +105,7 @@ bool SftpClient::openOnce(bool quiet, std::string& path, string_view access, str
     log.LogData("createDisposition", std::string(disposition).c_str());
   }
   DataBuffer attributes;
-  const XString none;
-  if (!packLocalFileAttr(m_version, m_opensWithoutAttributes ? none : likeLocal, true, attributes, log)) return false;
+  if (!packLocalFileAttr(m_version, likeLocal, m_opensWith, attributes, log)) return false;
   const OpenFlags flags(m_version, access, disposition);
   DataBuffer& body = m_stream.begin(kFxpOpen);
   sshPutString(path, body);
@@ -153,14 +152,17 @@ bool SftpClient::sftpOpenFile(bool quiet, string_view path, string_view access, 
     return ok;
   };
   if (attempt()) return true;
-  // Some servers refuse the times of a new file, each in its own words.
-  const bool refusesTimes = m_version >= 4 && (m_status.code == kFxBadMessage || m_status.code == kFxUnsupported);
-  const bool deniesTimes = has(m_status.message, "denied") && m_serverLine.find("mod_sftp") != string_view::npos;
-  if (!m_opensWithoutAttributes && !likeLocal.isEmpty() && (refusesTimes || deniesTimes)) {
-    m_opensWithoutAttributes = true;
+  // Some servers refuse the times of a new file, and perhaps its rights, each in its own words.
+  const auto refusesAttributes = [&] {
+    return (m_version >= 4 && (m_status.code == kFxBadMessage || m_status.code == kFxUnsupported)) ||
+           (has(m_status.message, "denied") && m_serverLine.find("mod_sftp") != string_view::npos);
+  };
+  const LikeLocal before = m_opensWith;
+  while (!likeLocal.isEmpty() && m_opensWith != LikeLocal::Nothing && refusesAttributes()) {
+    m_opensWith = m_opensWith == LikeLocal::Both ? LikeLocal::Rights : LikeLocal::Nothing;
     if (attempt()) return true;
-    m_opensWithoutAttributes = false;
   }
+  m_opensWith = before;
   const std::string& message = m_status.message;
   if (log.m_verboseLogging && has(message, "Bad message")) {
     log.LogError(

@@ -255,6 +255,7 @@ test('speaks every version of the protocol', { skip: lacks('gesftpserver') }, as
   const content = sample(100000);
   const local = dir('versions.bin', content);
   fs.utimesSync(local, 1e9, 1e9);
+  fs.chmodSync(local, 0o750);
   for (const version of [3, 4, 5, 6]) {
     // The server takes the version that it is asked for, so the question is changed on its way.
     const script = dir(`version${version}.sh`, `{
@@ -271,6 +272,7 @@ test('speaks every version of the protocol', { skip: lacks('gesftpserver') }, as
     must(sftp, 'DownloadFileByName', `${folder}/a`, dir('versions.back'));
     assert.ok(fs.readFileSync(dir('versions.back')).equals(content));
     assert.deepStrictEqual([dir(`${folder}/a`), dir('versions.back')].map((file) => fs.statSync(file).mtimeMs), [1e12, 1e12]);
+    assert.strictEqual(fs.statSync(dir(`${folder}/a`)).mode & 0o777, 0o750);
     must(sftp, 'SetPermissions', `${folder}/a`, false, 0o640);
     must(sftp, 'SetLastAccessTimeStr', `${folder}/a`, false, 'Thu, 21 Mar 2019 10:15:00 +0100');
     assert.strictEqual(fs.statSync(dir(`${folder}/a`)).atimeMs, Date.parse('2019-03-21T09:15:00Z'));
