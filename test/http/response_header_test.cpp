@@ -65,6 +65,7 @@ TEST(HttpResponseHeader, Framing) {
       {"Content-Length: 9223372036854775808", -2, true},
       {"Content-Length:", -2, true},
       {"Connection: Upgrade, CLOSE", -1, false},
+      {"Connection: keep-alive\r\nConnection: close", -1, false},
       {"Proxy-Connection: close", -1, false},
   };
   HttpResponseHeader header;

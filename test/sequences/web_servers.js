@@ -62,7 +62,7 @@ async function twoServers(hear, tls) {
     '/echo': (q, r, here, there, body) => r.end(withoutNumbers(`${q.method} ${q.headers['content-type']} ${body}`)),
     '/cookie': (q, r, here) => r.setHeader('Set-Cookie', `sid=secret@${here}`).end('a cookie'),
     // For whom it is, and until when.
-    '/yours': (q, r) => r.writeHead(200, { 'Cache-Control': 'max-age=100', 'Content-Type': 'text/plain', Vary: 'X-A' })
+    '/yours': (q, r) => r.writeHead(200, { 'Cache-Control': 'max-age=100', 'Content-Type': 'text/plain', Vary: ['Accept-Encoding', 'X-A'] })
       .end(`for ${[loginOf(q), q.headers.cookie, q.headers['x-a'], q.socket.getPeerCertificate?.().subject?.CN]}`),
     '/old': (q, r) => (q.headers['if-none-match'] === '"1"' ? r.writeHead(304)
       : r.writeHead(200, { ETag: '"1"', Expires: 'Thu, 01 Jan 2015 00:00:00 GMT', 'Content-Type': 'text/html' })).end('old text'),

@@ -22,15 +22,8 @@ constexpr uint32_t kOffsetSize = 4, kSmallestItem = 21;
 // Calls take(directive) for each part of the Cache-Control fields, without blanks, until it answers true.
 template <class Take>
 bool anyDirective(const HttpResponseHeader& header, Take take) {
-  StringBuffer list;
-  for (int i = 0; i < header.getNumFields(); ++i) {
-    StringBuffer name;
-    header.getFieldNameAt(i, name);
-    if (!name.equalsIgnoreCase("Cache-Control")) continue;
-    if (!list.isEmpty()) list.appendChar(',');
-    header.getFieldValueAt(i, list);
-  }
-  for (string_view rest = list.view(); !rest.empty();) {
+  const std::string list = header.getFieldList("Cache-Control");
+  for (string_view rest = list; !rest.empty();) {
     const size_t comma = std::min(rest.find(','), rest.size());
     std::string directive(rest.substr(0, comma));
     std::erase_if(directive, isTextSpace);
@@ -106,10 +99,9 @@ void computeCacheExpiration(const CacheControl& rules, const HttpResponseHeader&
 constexpr string_view kVariedBy = "X-Varied-By: ";
 
 std::string variedBy(const HttpResponseHeader& header, const HttpControl& options) {
-  StringBuffer vary;
+  const std::string vary = header.getFieldList("Vary");
   std::string values;
-  header.getFieldValue("Vary", vary);
-  for (string_view rest = vary.view(); !rest.empty();) {
+  for (string_view rest = vary; !rest.empty();) {
     const size_t comma = std::min(rest.find(','), rest.size());
     const string_view name = trimmedView(rest.substr(0, comma));
     rest.remove_prefix(std::min(comma + 1, rest.size()));

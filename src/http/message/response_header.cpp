@@ -140,8 +140,8 @@ int64_t HttpResponseHeader::getContentLength() const {
 
 bool HttpResponseHeader::keepsConnection() const {
   const Guard guard(m_lock);
-  string_view wish = m_fields.valueOf("Connection");
-  if (wish.empty()) wish = m_fields.valueOf("Proxy-Connection");
+  std::string wish = listOf("Connection");
+  if (wish.empty()) wish = listOf("Proxy-Connection");
   return m_statusLine.starts_with("HTTP/1.0") ? isListed(wish, "keep-alive") : !isListed(wish, "close");
 }
 
@@ -168,6 +168,20 @@ bool HttpResponseHeader::hasField(string_view name) const {
 bool HttpResponseHeader::getFieldValue(string_view name, StringBuffer& out) const {
   const Guard guard(m_lock);
   return m_fields.getFieldValue(name, out);
+}
+
+std::string HttpResponseHeader::listOf(string_view name) const {
+  std::string list;
+  for (int i = 0; i < m_fields.getNumFields(); ++i) {
+    const MimeField& field = *m_fields.fieldAt(i);
+    if (field.nameEquals(name)) list.append(list.empty() ? "" : ",").append(field.value().view());
+  }
+  return list;
+}
+
+std::string HttpResponseHeader::getFieldList(string_view name) const {
+  const Guard guard(m_lock);
+  return listOf(name);
 }
 
 bool HttpResponseHeader::getFieldAttribute(string_view name, string_view attribute, StringBuffer& out) const {

@@ -39,6 +39,8 @@ class HttpResponseHeader {
   bool getFieldValueAt(int index, StringBuffer& out) const;
   bool hasField(std::string_view name) const;
   bool getFieldValue(std::string_view name, StringBuffer& out) const;  // of the first one
+  // A list may come in several fields, since servers on the way add their own. With commas between.
+  std::string getFieldList(std::string_view name) const;
   // A parameter such as "charset" of Content-Type, without quotes; replaces what out holds.
   bool getFieldAttribute(std::string_view name, std::string_view attribute, StringBuffer& out) const;
   void getCharset(StringBuffer& out) const { getFieldAttribute("Content-Type", "charset", out); }  // or empty
@@ -60,6 +62,7 @@ class HttpResponseHeader {
 
  private:
   void reset();
+  std::string listOf(std::string_view name) const;
   bool loadFields(std::string_view text, LogBase& log);
   void appendFields(StringBuffer& out) const;
 

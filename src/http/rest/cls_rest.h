@@ -256,6 +256,7 @@ class ClsRest : public _clsTls {
   bool readRespBodyString(XString& out, SocketParams& sp, LogBase& log);
   bool fullRequestGetResponse(XString& out, SocketParams& sp, LogBase& log);  // after the request was sent
   bool getResponseHeaderField(std::string_view name, StringBuffer& out);      // of the last answer; replaces
+  std::string getResponseHeaderList(std::string_view name);                   // of all fields of that name
   bool isConnectedTo(const Origin& server);                                   // also after a change of the socket
   Ref<Socket2> getConnectionForWebSocket();                                   // may be none
 

@@ -311,6 +311,12 @@ bool ClsRest::getResponseHeaderField(string_view name, StringBuffer& out) {
   return header && header->getFieldValue(name, out);
 }
 
+std::string ClsRest::getResponseHeaderList(string_view name) {
+  const CritSecExitor lock(this);
+  const HttpResponseHeader* const header = lastHeader();
+  return header ? header->getFieldList(name) : std::string();
+}
+
 bool ClsRest::ResponseHdrByName(const XString& name, XString& out) {
   MethodFrame frame(*this, "ResponseHdrByName");
   frame.quiet();

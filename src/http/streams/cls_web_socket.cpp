@@ -96,12 +96,11 @@ bool ClsWebSocket::ValidateServerHandshake() {
   log.LogDataSb("receivedAccept", received);
   if (received.view() != expected.view())
     return refuse("The Sec-WebSocket-Accept header did not contain the expected response.", log);
-  StringBuffer upgrade, connection;
+  StringBuffer upgrade;
   m_rest->getResponseHeaderField("Upgrade", upgrade);
-  m_rest->getResponseHeaderField("Connection", connection);
   if (!sameNoCase(trimmedView(upgrade.view()), "websocket"))
     return refuse("The server's response has no header field \"Upgrade: websocket\".", log);
-  if (findNoCase(connection.view(), "upgrade") == string_view::npos)  // a proxy may name more
+  if (findNoCase(m_rest->getResponseHeaderList("Connection"), "upgrade") == string_view::npos)  // a proxy may name more
     return refuse("The server's response has no header field \"Connection: Upgrade\".", log);
   m_connection = m_rest->getConnectionForWebSocket();  // the request may have needed a new one
   m_numFragmentsSent = 0;

@@ -397,7 +397,7 @@ test('the cache tells requests apart, and forgets what one has changed', () => {
   const http = client({ UpdateCache: true, FetchFromCache: true });
   http.AddCacheRoot(dir('apart'));
   const get = (path = '') => must(http, 'QuickGetStr', `${site}/random/${path}`);
-  const vary = 'public/Accept-Language', one = get(), german = get(vary);
+  const vary = 'public/Accept-Encoding;Accept-Language', one = get(), german = get(vary);
   assert.match(http.LastResponseHeader, /session=1/);
   assert.deepStrictEqual([get(), get(vary)], [one, german]);
   assert.doesNotMatch(http.LastResponseHeader, /session=1/);

@@ -42,7 +42,7 @@ const answers = {
     if (how !== 'broken') return res.end(file);
     res.write(file.subarray(0, 100000), () => setTimeout(() => res.destroy(), 20));
   },
-  random: (req, res, control, vary, age) => res.writeHead(200, { 'Content-Type': 'text/plain', 'Set-Cookie': 'session=1', ...(control && { 'Cache-Control': control }), ...(vary && { Vary: vary }), ...(age && { Age: age }) }).end(`${Math.random()}`),
+  random: (req, res, control, vary, age) => res.writeHead(200, { 'Content-Type': 'text/plain', 'Set-Cookie': 'session=1', ...(control && { 'Cache-Control': control }), ...(vary && { Vary: vary.split(';') }), ...(age && { Age: age }) }).end(`${Math.random()}`),
   async slow(req, res, ms) {
     await new Promise((resolve) => setTimeout(resolve, ms));
     res.end('slow');

@@ -165,7 +165,7 @@ test('a script sends while a task receives, and CloseConnection ends the wait', 
 const accept = async (peer) => {
   const [, url, key] = await peer.expect(/^GET \/(\S*)[^]*Sec-WebSocket-Key: (\S+)\r\n[^]*\r\n\r\n/);
   const hash = require('node:crypto').createHash('sha1').update(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`).digest('base64');
-  const answer = `HTTP/1.1 101 X\r\nUpgrade: WebSocket\r\nConnection: upgrade\r\nContent-Length: 0\r\nSec-WebSocket-Accept: ${hash}\r\n\r\n`;
+  const answer = `HTTP/1.1 101 X\r\nUpgrade: WebSocket\r\nConnection: keep-alive\r\nConnection: upgrade\r\nContent-Length: 0\r\nSec-WebSocket-Accept: ${hash}\r\n\r\n`;
   peer.send(answer.replace(...(url ? JSON.parse(decodeURIComponent(url)) : ['', ''])));
 };
 const frame = (...bytes) => Buffer.concat(bytes.map((part) => Buffer.from(typeof part === 'number' ? [part] : part)));
