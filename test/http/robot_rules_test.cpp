@@ -25,3 +25,16 @@ TEST(RobotRules, GroupsAndPatterns) {
   EXPECT_TRUE(RobotRules("", "x").allows("/"));
   EXPECT_FALSE(RobotRules("User-agent: *\nDisallow: /", "x").allows("/"));
 }
+
+// Each rule goes through the whole path, in vain.
+TEST(RobotRules, TakeNoLongerThanAPageIsWorth) {
+  std::string text = "User-agent: *\nDisallow: /never\n";
+  for (int i = 0; i < 2000; ++i) text += "Disallow: /*" + std::string(70, 'a') + "b\n";
+  RobotRules rules(text, "x");
+  const std::string path = "/" + std::string(150, 'a');
+  EXPECT_TRUE(rules.allows(path));
+  int compared = 1;
+  while (compared < 1000 && rules.allows(path)) ++compared;
+  EXPECT_LT(compared, 1000);
+  EXPECT_FALSE(rules.allows("/"));
+}

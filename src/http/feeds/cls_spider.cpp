@@ -312,7 +312,7 @@ void ClsSpider::processPage(std::string url, std::string_view html, SocketParams
   if (!m_robotsFetched) fetchRobots(sp, log);  // Initialize was called meanwhile
   XString ownName;
   get_UserAgent(ownName);
-  const RobotRules robots(m_robots, ownName.view());
+  RobotRules robots(m_robots, ownName.view());
   if (const std::string base = baseOf(html); !base.empty()) {
     StringBuffer whole;
     UrlObject::combineUrl(url, base, whole);
@@ -362,7 +362,7 @@ ClsSpider::Texts ClsSpider::collectLinks(std::string_view html, LogBase& log) co
   return links;
 }
 
-void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
+void ClsSpider::sortLink(const std::string& pageUrl, const std::string& link, RobotRules& robots, bool mayQueue,
                          LogBase& log) {
   if (isSkipped(link)) return logDropped(link, "Skipping this URL..", log);
   std::string url = link;

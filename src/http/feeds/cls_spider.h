@@ -132,8 +132,7 @@ class ClsSpider : public _clsHttp {
   bool fetchRobots(SocketParams& sp, LogBase& log);
   void processPage(std::string url, std::string_view html, SocketParams& sp, LogBase& log);
   Texts collectLinks(std::string_view html, LogBase& log) const;
-  void sortLink(const std::string& pageUrl, const std::string& link, const RobotRules& robots, bool mayQueue,
-                LogBase& log);
+  void sortLink(const std::string& pageUrl, const std::string& link, RobotRules& robots, bool mayQueue, LogBase& log);
   bool isOutbound(std::string_view url) const;
   bool addSeen(std::string_view url);  // false when it was there
   bool wasSeen(std::string_view url) const;

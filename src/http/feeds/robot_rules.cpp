@@ -62,11 +62,12 @@ RobotRules::RobotRules(string_view text, string_view userAgent) {
 }
 
 // Goes back to the last "*" only, so that no pattern takes long.
-static bool covers(string_view pattern, string_view path) {
+bool RobotRules::covers(string_view pattern, string_view path) {
   const bool isWhole = pattern.ends_with('$');
   if (isWhole) pattern.remove_suffix(1);
   size_t p = 0, at = 0, star = pattern.npos, from = 0;
   while (p < pattern.size() || (isWhole && at < path.size())) {
+    if (--m_stepsLeft < 0) return false;
     if (p < pattern.size() && pattern[p] == '*') {
       star = p++;
       from = at;
@@ -84,11 +85,13 @@ static bool covers(string_view pattern, string_view path) {
 }
 
 // The longest pattern decides, and of two as long the one that allows.
-bool RobotRules::allows(string_view pathWithQuery) const {
+bool RobotRules::allows(string_view pathWithQuery) {
   const std::string path = inOneForm(pathWithQuery);
   const Rule* decisive = nullptr;
   for (const Rule& rule : m_rules) {
-    if (!covers(rule.pattern, path)) continue;
+    const bool isCovered = covers(rule.pattern, path);
+    if (m_stepsLeft < 0) return false;
+    if (!isCovered) continue;
     if (!decisive || rule.pattern.size() > decisive->pattern.size() ||
         (rule.pattern.size() == decisive->pattern.size() && rule.isAllowed))
       decisive = &rule;
