@@ -238,7 +238,7 @@ bool CookieMgr::saveAll(string_view host, bool tls, const _qxCookieJar& cookies,
   NodeRef root = TreeNode::parseXml(xml.view(), true);
   if (!root) root = TreeNode::createRoot("cookies");
   bool changed = false;
-  for (int i = 0; i < cookies.getSize(); ++i) {
+  for (int i = std::max(cookies.getSize() - kMaxCookies, 0); i < cookies.getSize(); ++i) {  // no more would stay
     const _qxCookie& cookie = *cookies.cookieAt(i);
     const std::string key = keyOf(cookie);
     if (cookie.m_name.empty() || !cookie.mayBeSetBy(host) || !keepsPromise(cookie, tls) || hasControlBytes(key) ||
