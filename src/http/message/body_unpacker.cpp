@@ -25,7 +25,7 @@ static bool isRawDeflate(std::string_view start, LogBase& log) {
   LogNull quiet;
   return inflate.beginInflate(false, nullptr, 0, none, log, nullptr) &&
          inflate.moreInflate(reinterpret_cast<const uint8_t*>(start.data()), start.size(), limited, quiet, nullptr) &&
-         !out.isEmpty();
+         (!out.isEmpty() || inflate.inflatedCompletely(quiet));
 }
 
 constexpr uint32_t kTells = 512;  // of text that is not packed at all

@@ -132,6 +132,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
     ['not packed at all', answer('200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 5', 'plain'), 'plain', 200],
     ['packed by an old server', answer(`200 OK\r\nContent-Encoding: x-gzip\r\nContent-Length: ${packed.length}`, packed), 'packed', 200],
     ['deflated without a header', answer('200 OK\r\nContent-Encoding: deflate\r\nTransfer-Encoding: chunked', chunked(...zlib.deflateRawSync('packed').toString('latin1').split('').map((c) => Buffer.from(c, 'latin1')))), 'packed', 200],
+    ['nothing, deflated', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 2', '\x03\0'), '', 200],
     ['not deflated at all', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 5', 'plain'), 'plain', 200],
     ['XML in another charset', answer('200 OK\r\nContent-Type: application/xml; charset=iso-8859-1\r\nContent-Length: 8', Buffer.from('<a>\xFC</a>', 'latin1')), '<a>ü</a>', 200],
     ['a charset that has no such letters', answer('200 OK\r\nContent-Type: text/plain; charset=us-ascii\r\nContent-Length: 1', Buffer.from('\xFC', 'latin1')), 'ü', 200],
