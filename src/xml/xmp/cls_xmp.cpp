@@ -435,6 +435,8 @@ bool ClsXmp::remove(const char* method, ClsXml* xml, const XString& propName) {
   MethodFrame frame(*this, method);
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
+  if (!document.findHolder(propName.view()) && document.findHolder("xmpNote:HasExtendedXMP"))
+    return refuse("It may lie in the metadata beyond 64 KB, which only RemoveAllEmbedded removes.", frame.log);
   if (!document.findOrAddDescription(propName)) return false;
   while (TreeNode* const description = document.findHolder(propName.view())) {
     description->removeChildren(withTag(propName.view()));

@@ -73,6 +73,7 @@ test('extended packets survive, and a packet that outgrows its segment is refuse
   const xmp = loaded(file);
   assert.ok(xmp.NumEmbedded === 1 && xmp.AddSimpleInt(xmp.GetEmbedded(0), 'xmp:Rating', 2) && xmp.SaveAppFile(file));
   assert.deepStrictEqual(tagsOf(file, '-Rating', '-Description'), { Rating: 2, Description: long });
+  assert.strictEqual(xmp.RemoveArray(xmp.GetEmbedded(0), 'dc:description'), false); // it would still be there
   assert.ok(xmp.AddSimpleStr(xmp.GetEmbedded(0), 'xmp:Label', long) && !xmp.SaveAppFile(file));
   assert.match(xmp.LastErrorText, /64K maximum/);
   assert.ok(xmp.RemoveAllEmbedded() && xmp.SaveAppFile(file));
