@@ -28,6 +28,7 @@ const layouts = {
   'declared around it': [all, described('', whole)],
   'in one description each': ['', Object.values(spaces).map((space) => described(space, '')).join('') +
     Object.entries(elements).map(([name, text]) => described(spaceOf(name), text)).join('')],
+  'with the old prefixes': ['', described(all, whole).replace(/\bxmp(MM)?:|:xmp(MM)?=/g, (text) => text.replace('xmp', 'xap'))],
   'as attributes': ['', described(`${all} dc:format="image/jpeg" xmp:Label="red &amp; blue"`, elements['dc:subject'] + elements['xmpMM:DerivedFrom'])],
 };
 const photoOf = ([around, text]) => {

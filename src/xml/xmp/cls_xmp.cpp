@@ -136,6 +136,17 @@ class ClsXmp::Document {
     return added;
   }
 
+  // What is xmp:Rating or xmpMM:History now was xap:Rating and xapMM:History once. A property keeps the name that it has.
+  XString nameHere(const XString& name) const {
+    std::string here(name.view());
+    const bool isOld = here.starts_with("xap");
+    if ((isOld || here.starts_with("xmp")) && !findHolder(here)) {
+      const std::string other = (isOld ? "xmp" : "xap") + here.substr(3);
+      if (findHolder(other)) here = other;
+    }
+    return XString(here.c_str());
+  }
+
   // Null when no description has the property.
   TreeNode* findHolder(std::string_view name) const {
     return !rdf() ? nullptr : rdf()->findChild([name](const TreeNode& node) {
@@ -150,7 +161,8 @@ class ClsXmp::Document {
   }
 
   TreeNode* members(const XString& structName, const char* whenMissing) const {
-    TreeNode* const structure = child(findDescription(structName), structName, whenMissing);
+    const XString name = nameHere(structName);
+    TreeNode* const structure = child(findDescription(name), name, whenMissing);
     return structure ? membersOf(*structure) : nullptr;
   }
 
@@ -269,13 +281,14 @@ bool ClsXmp::addSimple(const char* method, ClsXml* xml, const XString& propName,
   frame.log.LogData("propVal", value);
   if (!checkValue(value, frame.log)) return false;
   const Document document(*this, xml);
-  TreeNode* const description = document.findOrAddDescription(propName);
+  const XString name = document.nameHere(propName);
+  TreeNode* const description = document.findOrAddDescription(name);
   if (!description) return false;
-  if (description->attributes().hasAttribute(propName.view())) {
-    description->attributes().updateAttribute(propName.view(), value);
+  if (description->attributes().hasAttribute(name.view())) {
+    description->attributes().updateAttribute(name.view(), value);
     return frame.done(true);
   }
-  TreeNode* const property = findOrAddChild(*description, propName.view());
+  TreeNode* const property = findOrAddChild(*description, name.view());
   for (const char* kind : {"rdf:Bag", "rdf:Alt", "rdf:Seq"}) {
     if (TreeNode* const array = property->findChildWithTag(kind))
       return frame.done(array->appendNewChild("rdf:li", value) != nullptr);
@@ -304,14 +317,15 @@ bool ClsXmp::AddArray(ClsXml* xml, const XString& arrayType, const XString& prop
     return false;
   }
   const Document document(*this, xml);
-  TreeNode* const description = document.findOrAddDescription(propName);
+  const XString name = document.nameHere(propName);
+  TreeNode* const description = document.findOrAddDescription(name);
   if (!description) return false;
-  description->removeChildren(withTag(propName.view()));
-  description->attributes().removeAttribute(propName.view());
+  description->removeChildren(withTag(name.view()));
+  description->attributes().removeAttribute(name.view());
 
   const std::string_view kind = arrayType.view().substr(beginsNoCase(arrayType.view(), "rdf:") ? 4 : 0);
   const char* const tag = sameNoCase(kind, "bag") ? "rdf:Bag" : sameNoCase(kind, "seq") ? "rdf:Seq" : "rdf:Alt";
-  TreeNode* const array = description->appendNewChild(propName.view())->appendNewChild(tag);
+  TreeNode* const array = description->appendNewChild(name.view())->appendNewChild(tag);
   for (int32_t i = 0; values->getStringUtf8(i, value); i++) array->appendNewChild("rdf:li", value.view());
   return frame.done(true);
 }
@@ -323,11 +337,12 @@ bool ClsXmp::AddStructProp(ClsXml* xml, const XString& structName, const XString
   frame.log.LogDataX("propVal", value);
   if (!checkName(propName, frame.log) || !checkValue(value.view(), frame.log)) return false;
   const Document document(*this, xml);
+  const XString name = document.nameHere(structName);
   const std::string declaration = "xmlns:" + prefixOf(propName), uri = document.uriOf(prefixOf(propName));
-  TreeNode* const description = uri.empty() ? nullptr : document.findOrAddDescription(structName);
+  TreeNode* const description = uri.empty() ? nullptr : document.findOrAddDescription(name);
   if (!description) return false;
 
-  TreeNode* const structure = findOrAddChild(*description, structName.view());
+  TreeNode* const structure = findOrAddChild(*description, name.view());
   if (!structure->getFirstChild() && !hasOnlyAttributes(*structure) &&
       !structure->attributes().hasAttribute("rdf:parseType")) {
     if (m_structInnerDescrip) {
@@ -365,11 +380,11 @@ static bool appendValue(const TreeNode& node, const XString& name, StringBuffer&
 bool ClsXmp::getSimple(ClsXml* xml, const XString& propName, StringBuffer& out) {
   m_log.LogDataX("propName", propName);
   const Document document(*this, xml);
-  const TreeNode* const description = document.findDescription(propName);
+  const XString name = document.nameHere(propName);
+  const TreeNode* const description = document.findDescription(name);
   if (!description) return false;
-  if (const TreeNode* const property = description->findChildWithTag(propName.view()))
-    return appendContent(*property, out);
-  return appendValue(*description, propName, out) || refuse("No prop name or attribute exists.", m_log);
+  if (const TreeNode* const property = description->findChildWithTag(name.view())) return appendContent(*property, out);
+  return appendValue(*description, name, out) || refuse("No prop name or attribute exists.", m_log);
 }
 
 bool ClsXmp::GetSimpleStr(ClsXml* xml, const XString& propName, XString& out) {
@@ -387,8 +402,8 @@ ClsStringArray* ClsXmp::GetArray(ClsXml* xml, const XString& propName) {
   MethodFrame frame(*this, "GetArray");
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
-  const TreeNode* const property =
-      document.child(document.findOrAddDescription(propName), propName, "Array not found.");
+  const XString name = document.nameHere(propName);
+  const TreeNode* const property = document.child(document.findOrAddDescription(name), name, "Array not found.");
   if (!property) return nullptr;
   const TreeNode* const array =
       property->getFirstChild() ? property->getFirstChild() : document.missing("Array not found (2).");
@@ -424,8 +439,9 @@ ClsXml* ClsXmp::GetProperty(ClsXml* xml, const XString& propName) {
   MethodFrame frame(*this, "GetProperty");
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
+  const XString name = document.nameHere(propName);
   TreeNode* const property =
-      document.child(document.findDescription(propName), propName, "Failed to find XML child with prop name.");
+      document.child(document.findDescription(name), name, "Failed to find XML child with prop name.");
   return frame.done(handleOn(NodeRef(property)));
 }
 
@@ -435,12 +451,13 @@ bool ClsXmp::remove(const char* method, ClsXml* xml, const XString& propName) {
   MethodFrame frame(*this, method);
   frame.log.LogDataX("propName", propName);
   const Document document(*this, xml);
-  if (!document.findHolder(propName.view()) && document.findHolder("xmpNote:HasExtendedXMP"))
+  const XString name = document.nameHere(propName);
+  if (!document.findHolder(name.view()) && document.findHolder("xmpNote:HasExtendedXMP"))
     return refuse("It may lie in the metadata beyond 64 KB, which only RemoveAllEmbedded removes.", frame.log);
-  if (!document.findOrAddDescription(propName)) return false;
-  while (TreeNode* const description = document.findHolder(propName.view())) {
-    description->removeChildren(withTag(propName.view()));
-    description->attributes().removeAttribute(propName.view());
+  if (!document.findOrAddDescription(name)) return false;
+  while (TreeNode* const description = document.findHolder(name.view())) {
+    description->removeChildren(withTag(name.view()));
+    description->attributes().removeAttribute(name.view());
     bool holdsMore = description->getNumChildren() > 0;
     for (const XmlAttribute& attribute : description->attributes()) {  // properties may be written as attributes
       holdsMore |= attribute.name != "rdf:about" && attribute.name != "about" && !attribute.name.starts_with("xmlns");

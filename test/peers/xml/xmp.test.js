@@ -103,6 +103,16 @@ test('a property is found in whichever description it stands, and wherever its p
   }
 });
 
+test('the old prefix of a property means the same', () => {
+  const packet = '<?xpacket begin=""?><rdf:RDF xmlns:rdf="http://www.w3.org/1999/02/22-rdf-syntax-ns#"><rdf:Description rdf:about="" xmlns:xap="http://ns.adobe.com/xap/1.0/"' +
+    ' xap:Rating="3"><xap:Label>red</xap:Label></rdf:Description></rdf:RDF><?xpacket end="w"?>';
+  const xmp = loaded(copyOf('grey.jpg', `-XMP<=${dir('old.xmp', packet)}`));
+  const xml = xmp.GetEmbedded(0);
+  assert.deepStrictEqual([xmp.GetSimpleInt(xml, 'xmp:Rating'), xmp.GetSimpleStr(xml, 'xmp:Label')], [3, 'red']);
+  assert.ok(xmp.AddSimpleInt(xml, 'xmp:Rating', 4) && xmp.RemoveSimple(xml, 'xmp:Label'));
+  assert.match(xml.GetXml(), /<rdf:Description [^>]*xap:Rating="4"\/?>(?!.*(xmp:|red))/s);
+});
+
 test('a second image behind the first is still found', () => {
   const image = fs.readFileSync(dataFile('xmp/grey.jpg'));
   const words = (...values) => Buffer.from(Uint32Array.from(values).buffer).swap32();
