@@ -74,9 +74,11 @@ bool getExpiration(const CacheControl& rules, const HttpResponseHeader& header, 
     return true;
   }
   constexpr int64_t kFar = 366 * 86400;
-  if (!getDate(header, "Expires", date, log) ||
-      (rules.m_ignoreStaleExpires && date.toUnixTime64() - now.toUnixTime64() >= kFar))
-    return false;
+  if (!getDate(header, "Expires", date, log)) {
+    out = now;  // "never" and its like don't mean forever
+    return header.hasField("Expires") && !rules.m_ignoreNoCache;
+  }
+  if (rules.m_ignoreStaleExpires && date.toUnixTime64() - now.toUnixTime64() >= kFar) return false;
   out = date;
   return true;
 }

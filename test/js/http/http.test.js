@@ -357,7 +357,7 @@ test('cookies are kept for their site and no other', () => {
   assert.deepStrictEqual(cookie(2), [null, null, null, null, null]);
 });
 
-test('a fresh page comes from the cache, if the script wants that', () => {
+test('a fresh page comes from the cache, if the script wants that', async (t) => {
   const http = client({ UpdateCache: true });
   fs.mkdirSync(dir('cache'));
   http.AddCacheRoot(dir('cache'));
@@ -370,6 +370,9 @@ test('a fresh page comes from the cache, if the script wants that', () => {
     assert.strictEqual(http.QuickGetStr(`${site}/random`), null, name);
     http[name] = usual;
   }
+  const dated = (body) => [/\r\n\r\n/, `HTTP/1.1 200 OK\r\nExpires: never\r\nContent-Length: 1\r\n\r\n${body}`];
+  const peer = await playServer(t, [...dated(1), ...dated(2), Infinity]);
+  for (const body of ['1', '2']) assert.strictEqual(must(http, 'QuickGetStr', `http://127.0.0.1:${peer.port}/`), body);
 });
 
 test('nobody gets from the cache what a server has shown to another one', () => {
