@@ -1,5 +1,7 @@
 #include "http/client/http_control.h"
 
+#include <algorithm>
+
 #include "core/log/log_base.h"
 #include "http/client/cls_cache.h"
 
@@ -70,7 +72,10 @@ void HttpControl::setDefaultHeader(const char* name, const char* value, LogBase&
 
 void HttpControl::rememberDownload(const std::string& name, BegunDownload begun) {
   constexpr size_t kMost = 1000;  // for programs that run for months
-  if (m_begun.size() >= kMost) m_begun.erase(m_begun.begin());
+  const auto numberOf = [](const auto& known) { return known.second.number; };
+  if (m_begun.size() >= kMost && !m_begun.contains(name))
+    m_begun.erase(std::ranges::min_element(m_begun, {}, numberOf));  // the oldest
+  begun.number = ++m_kept->lastNumber;
   m_begun[name] = std::move(begun);
 }
 

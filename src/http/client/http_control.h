@@ -26,6 +26,7 @@ struct BegunDownload {
   bool isPacked = false;  // the bytes are there as the server has compressed them
   bool isOther = false;   // they are no part of it, such as an error page
   int64_t size = 0;       // of a body in memory
+  uint64_t number = 0;    // later ones have larger numbers
 };
 
 struct CacheControl {
@@ -45,6 +46,7 @@ class HttpControl {
   struct Kept {
     _qxHashMap cookies;
     std::map<std::string, BegunDownload> begun;
+    uint64_t lastNumber = 0;
   };
   const std::shared_ptr<Kept> m_kept;
 

@@ -285,7 +285,9 @@ test('a resumed download goes on with the same thing, or begins anew', async (t)
   assert.strictEqual(contentOf(part), 'new');
   http.CloseAllConnections();
   const path = dir('spelled', 'old');
+  for (let i = 0; i < 1000; i++) http.DownloadBd(`${site}/?${i}`, part);
   assert.strictEqual(http.Download(place, path), false);
+  must(http, 'DownloadBd', `${site}/?last`, part); // only the oldest is forgotten
   must(http, 'ResumeDownload', place, path.replace(/[^/]+$/, './$&'));
   assert.strictEqual(fs.readFileSync(path, 'latin1'), 'new');
 });
