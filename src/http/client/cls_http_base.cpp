@@ -35,6 +35,27 @@ bool _clsHttp::SetSecurePassword(ClsSecureString* password) {
   return frame.done(true);
 }
 
+// ---- The proxy. What one has asked for, the next one may not want ----
+
+void _clsHttp::put_ProxyDomain(const XString& host) {
+  const CritSecExitor lock(this);
+  const std::string before(m_httpProxyHostname.view());
+  put_HttpProxyHostname(host);
+  if (m_httpProxyHostname.view() != before) put_HttpProxyAuthMethod(m_ownProxyAuthMethod);
+}
+
+void _clsHttp::put_ProxyPort(int32_t port) {
+  const CritSecExitor lock(this);
+  if (port != m_httpProxyPort) put_HttpProxyAuthMethod(m_ownProxyAuthMethod);
+  put_HttpProxyPort(port);
+}
+
+void _clsHttp::put_ProxyAuthMethod(const XString& method) {
+  const CritSecExitor lock(this);
+  m_ownProxyAuthMethod.copyFromX(method);
+  put_HttpProxyAuthMethod(method);
+}
+
 // ---- Limits, and what goes along with each request ----
 
 void _clsHttp::put_ReadTimeout(int32_t seconds) {

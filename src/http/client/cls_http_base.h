@@ -37,13 +37,13 @@ class _clsHttp : public _clsTls {
 
   /// The HTTP proxy's host name; empty: none.
   void get_ProxyDomain(XString& out) { get_HttpProxyHostname(out); }
-  void put_ProxyDomain(const XString& host) { put_HttpProxyHostname(host); }
+  void put_ProxyDomain(const XString& host);
   /// The port of the HTTP proxy, 80 at first.
   int32_t get_ProxyPort() { return get_HttpProxyPort(); }
-  void put_ProxyPort(int32_t port) { put_HttpProxyPort(port); }
+  void put_ProxyPort(int32_t port);
   /// How to log in to the HTTP proxy: `basic`, `digest`, `ntlm` or `negotiate`.
   void get_ProxyAuthMethod(XString& out) { get_HttpProxyAuthMethod(out); }
-  void put_ProxyAuthMethod(const XString& method) { put_HttpProxyAuthMethod(method); }
+  void put_ProxyAuthMethod(const XString& method);
   /// The login for the HTTP proxy.
   void get_ProxyLogin(XString& out) { get_HttpProxyUsername(out); }
   void put_ProxyLogin(const XString& login) { put_HttpProxyUsername(login); }
@@ -134,6 +134,7 @@ class _clsHttp : public _clsTls {
 
  private:
   bool m_mimicIE = false, m_mimicFireFox = false;
+  XString m_ownProxyAuthMethod;  // as the script has set it, whatever a proxy has asked for since
   std::atomic<int64_t> m_heapBytes{0};  // of the last body
 };
 

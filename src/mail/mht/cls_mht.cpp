@@ -66,8 +66,8 @@ void ClsMht::put_Proxy(const XString& hostAndPort) {
   const std::string host(text.substr(0, text.find(':')));
   const int port = host.size() < text.size() ? atoi(std::string(text.substr(host.size() + 1)).c_str()) : 0;
   write(m_proxy, hostAndPort);
-  put_HttpProxyHostname(XString(host.c_str()));
-  put_HttpProxyPort(port > 0 ? port : 80);
+  put_ProxyDomain(XString(host.c_str()));
+  put_ProxyPort(port > 0 ? port : 80);
 }
 
 void ClsMht::AddExternalStyleSheet(const XString& url) {

@@ -554,6 +554,15 @@ test('a server behind the tunnel of a proxy cannot ask for the password of the p
     assert.strictEqual(careful.ProxyAuthMethod, ProxyAuthMethod);
     for (let i = 0; i < connections; i++) assert.doesNotMatch(await asker.heard(i), /Basic/);
   }
+
+  // What one proxy has asked for, the next one may not know.
+  const first = await playServer(t, [/\r\n\r\n/, refusal.replace('Basic', 'Digest nonce="n",')]);
+  const next = await playServer(t, [/\r\n\r\n/, refusal], [/Authorization: Basic [^]*\r\n\r\n/, 'HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok']);
+  const moving = client({ ...proxy, ProxyAuthMethod: '', ProxyPort: first.port });
+  moving.QuickGetStr('http://x.test/');
+  assert.strictEqual(moving.ProxyAuthMethod, 'digest');
+  moving.ProxyPort = next.port;
+  assert.strictEqual(must(moving, 'QuickGetStr', 'http://x.test/'), 'ok');
 });
 
 test('a password is not shown to a server when the script has chosen Digest or NTLM', async (t) => {
