@@ -474,6 +474,7 @@ class Email2 : public NonRefCountedObj, public ExpressionTermSource {
   struct Alternatives;
   void collectAlternatives(Alternatives& found) const;
   bool isMedia() const;  // a picture and the like, or a file of a program
+  const Email2* findReadablePart() const;
   const Email2& effectiveBodyPart() const;
   Email2& firstLeaf();
   bool getBodyOfType(std::string_view type, StringBuffer& out) const;

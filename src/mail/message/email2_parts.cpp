@@ -272,17 +272,21 @@ bool Email2::isMedia() const {
   return typeBeginsWith("application") || typeBeginsWith("image") || typeBeginsWith("video") || typeBeginsWith("audio");
 }
 
-// Down through the first parts that can be read, to the one that is.
-const Email2& Email2::effectiveBodyPart() const {
-  const Email2* part = this;
-  while (!part->m_parts->empty()) {
-    const std::vector<Part>& parts = *part->m_parts;
-    const auto readable = std::ranges::find_if(parts, [](const Part& own) {
-      return !own->isAttachmentLike() && !own->isNamedFile() && !own->isMedia() && !own->isMessage();
-    });
-    part = (readable == parts.end() ? parts.front() : *readable).get();
+// The first that can be read. An enclosure of images may stand in front of it.
+const Email2* Email2::findReadablePart() const {
+  if (m_parts->empty()) {
+    const bool isNone = isMultipart() && m_body->isEmpty();
+    return isNone || isAttachmentLike() || isNamedFile() || isMedia() || isMessage() ? nullptr : this;
   }
-  return *part;
+  for (const Part& part : *m_parts) {
+    if (const Email2* const found = part->findReadablePart()) return found;
+  }
+  return nullptr;
+}
+
+const Email2& Email2::effectiveBodyPart() const {
+  const Email2* const found = findReadablePart();
+  return found ? *found : const_cast<Email2*>(this)->firstLeaf();
 }
 
 std::string_view Email2::getEffectiveBodyData() const {

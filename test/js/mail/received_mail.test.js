@@ -169,7 +169,8 @@ test('what can be read stays beside what is added, also when no part was found',
 
   // A message in front of the text is not the text, and one that was forwarded is no other form of it.
   const inner = 'Content-Type: message/rfc822\n\nSubject: in\n\ninner';
-  assert.strictEqual(email(mixed(inner, 'Content-Type: text/plain\n\nhello')).Body, 'hello');
+  const pictures = 'Content-Type: multipart/related; boundary=c\n\n--c\nContent-Type: image/png\n\nx\n--c--';
+  for (const first of [inner, pictures]) assert.strictEqual(email(mixed(first, 'Content-Type: text/plain\n\nhello')).Body, 'hello');
   assert.match(email(head + inner).CreateForward().GetMime(), /^Content-Type: multipart\/mixed/m);
   const whole = email(head + inner);
   whole.AppendToBody('see below');
