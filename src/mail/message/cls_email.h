@@ -785,7 +785,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
     return frame.done(use(frame.log));
   }
   bool take(Email2::Part email);  // in place of the present one; false for null
-  bool takeXml(std::string_view xml, bool unwrap, LogBase& log);
+  bool takeXml(std::string_view xml, LogBase& log);
   bool addRecipient(const char* method, int kind, const XString& name, const XString& address);
   bool addRecipients(const char* method, int kind, const XString& list);
   bool getRecipient(const char* method, int kind, int32_t index, XString& out);

@@ -131,10 +131,10 @@ bool ClsEmail::setFromMimeMessage2(MimeMessage2& mime, LogBase& log) {
   return true;
 }
 
-bool ClsEmail::takeXml(std::string_view xml, bool unwrap, LogBase& log) {
+bool ClsEmail::takeXml(std::string_view xml, LogBase& log) {
   const MimeMessage2::Part mime = MimeMessage2::createFromXml(xml, "mime_message", false, log);
   const Ref<_qxEmailCommon> common = newCommon();
-  if (!mime || !common || !take(Email2::createFromMimeObject(*common, *mime, true, unwrap, *getSystemCerts(), log))) {
+  if (!mime || !common || !take(Email2::createFromMimeObject(*common, *mime, true, true, *getSystemCerts(), log))) {
     return false;
   }
   m_email->removeBccHeader();  // the recipients are known now
@@ -144,10 +144,10 @@ bool ClsEmail::loadEmailXml(const char* path, LogBase& log) {
   const LogContextExitor context(log, "loadEmailXml");
   log.LogData("xmlFilePath", path);
   DataBuffer xml;
-  return xml.loadFileUtf8(path, &log) && xml.convertXmlToUtf8(log) && takeXml(xml.view(), false, log);
+  return xml.loadFileUtf8(path, &log) && xml.convertXmlToUtf8(log) && takeXml(xml.view(), log);
 }
 bool ClsEmail::setFromXmlText(std::string_view xml, LogBase& log) {
-  if (!takeXml(xml, true, log)) return false;
+  if (!takeXml(xml, log)) return false;
   mendNesting(*m_email, log);
   return true;
 }

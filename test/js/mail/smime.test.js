@@ -236,4 +236,16 @@ test('keys come from certificates, PFX data and files', () => {
   assert.ok(!mime.EncryptN() && /Must first add certificates/.test(mime.LastErrorText));
   const opaque = signed('ec', 'text', 'ConvertToSignedPk');
   assert.ok(!opaque.Decrypt() && opaque.IsSigned());
+
+  // An e-mail that was kept as it came opens later, whatever form it was kept in.
+  const kept = new tolvane.Email();
+  must(kept, 'SetFromMimeBytes', sealed.GetMimeBytes());
+  must(kept, 'SaveEml', dir('kept.eml'));
+  must(kept, 'SaveXml', dir('kept.xml'));
+  for (const [method, source] of [['LoadEml', dir('kept.eml')], ['LoadXml', dir('kept.xml')], ['LoadXmlString', kept.GetXml()]]) {
+    const opened = new tolvane.Email();
+    must(opened, 'AddPfxSourceData', pfx, 'secret');
+    must(opened, method, source);
+    assert.deepStrictEqual([opened.Decrypted, opened.Body], [true, 'text\r\n'], method);
+  }
 });
