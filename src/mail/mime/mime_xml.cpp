@@ -36,9 +36,11 @@ bool MimeField::mimeFieldToXml(TreeNode& parent, uint32_t codePage, const MimeCo
   if (isMailbox || is({"to", "cc", "bcc", "x-rcpt-to"})) {
     ExtPtrArray list;
     list.ownsObjects = true;
-    if (isMailbox) {
+    // What names somebody without an address, as bounces do, stays a text.
+    const bool isText = m_value.containsSubstring("<>");
+    if (isMailbox && !isText) {
       _qxEmailAddress::parseOneOrSeveral(m_value.getString(), list, log);
-    } else {
+    } else if (!isText) {
       _qxEmailAddress::parseEmailAddressList(m_value.getString(), list, log);
     }
     for (int i = 0; i < list.getSize(); ++i) static_cast<_qxEmailAddress*>(list.elementAt(i))->toXml(*element);

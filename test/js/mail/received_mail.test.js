@@ -17,6 +17,11 @@ const read = (Class, method, bytes) => {
 const email = (bytes) => read(tolvane.Email, 'SetFromMimeBytes', bytes);
 const mime = (bytes) => read(tolvane.Mime, 'LoadMimeBytes', bytes);
 const mixed = (...parts) => `${head}Content-Type: multipart/mixed; boundary=b\n\n${parts.map((part) => `--b\n${part}\n`).join('')}--b--\n`;
+const fromXml = (message) => {
+  const copy = new tolvane.Email();
+  must(copy, 'SetFromXmlText', message.GetXml());
+  return copy;
+};
 const bytesOf = (bd) => bd.GetBinary();
 const addresses = (message) => Array.from({ length: message.NumTo }, (_, i) => message.GetToAddr(i));
 
@@ -282,5 +287,6 @@ test('addresses as programs and people write them', () => {
   for (const wrong of ['ann lee@x.test', 'ann@x.test bob@x.test', 'a@x.test, Joe <joe@x.test>']) assert.strictEqual(message.AddTo('', wrong), false, wrong);
   assert.deepStrictEqual([addresses(message), message.GetToName(0)], [['a@x.test', 'b@x.test', 'joe@x.test'], 'Lee, Ann']);
   const nobody = email('From: "Mail System" <>\nReply-To: a@x.test, Bob <b@x.test>\n\nx');
-  assert.deepStrictEqual([nobody.FromName, nobody.FromAddress, nobody.ReplyTo], ['Mail System', '', 'a@x.test, Bob <b@x.test>']);
+  for (const copy of [nobody, read(tolvane.Email, 'SetFromMimeBytes', nobody.GetMimeBinary()), fromXml(nobody)])
+    assert.deepStrictEqual([copy.FromName, copy.FromAddress, copy.ReplyTo], ['Mail System', '', 'a@x.test, Bob <b@x.test>']);
 });
