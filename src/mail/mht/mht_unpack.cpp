@@ -34,6 +34,13 @@ std::string decodedField(const MimeMessage2& part, const char* name, LogBase& lo
   return std::string(trimmedView(value.view()));
 }
 
+// A long URL may have been folded.
+std::string locationOf(const MimeMessage2& part, LogBase& log) {
+  std::string location = decodedField(part, "Content-Location", log);
+  if (beginsNoCase(location, "http")) std::erase_if(location, isTextSpace);
+  return location;
+}
+
 // One form for all the ways in which a page and its archive write the same address.
 std::string normalized(std::string_view address) {
   StringBuffer plain(trimmedView(address));
@@ -164,7 +171,7 @@ class MhtmlUnpack::Unpacking {
 
   // Where the page lay. It may write the addresses of the parts relative to that.
   void readPageLocation() {
-    const std::string location = normalized(decodedField(*m_html, "Content-Location", m_log));
+    const std::string location = normalized(locationOf(*m_html, m_log));
     if (!location.empty()) m_log.LogData("htmlContentLocation", location.c_str());
     const size_t slash = location.rfind('/');
     const bool isHost = slash != location.npos && slash > 0 && location[slash - 1] == '/';  // http://a.test
@@ -180,7 +187,7 @@ class MhtmlUnpack::Unpacking {
   }
 
   std::string nameOf(const MimeMessage2& part) {
-    std::string location = decodedField(part, "Content-Location", m_log);
+    std::string location = locationOf(part, m_log);
     if (beginsNoCase(location, "cid:")) location.clear();
     StringBuffer given;
     for (const std::string& name :
@@ -223,7 +230,7 @@ class MhtmlUnpack::Unpacking {
   }
 
   bool placeWhereItLay(const MimeMessage2& part, XString& path) {
-    std::string location = decodedField(part, "Content-Location", m_log);
+    std::string location = locationOf(part, m_log);
     for (const char* const scheme : {"http://", "https://", "file:/"}) {
       if (!beginsNoCase(location, scheme)) continue;
       m_log.LogError("Cannot unpack in this mode when Content-Location contains URLs.");
@@ -289,7 +296,7 @@ class MhtmlUnpack::Unpacking {
     std::string id = decodedField(part, "Content-ID", m_log);
     std::erase_if(id, [](char c) { return c == '<' || c == '>'; });
     if (!id.empty()) m_byId.emplace(trimmedView(id), reference);
-    const std::string location = normalized(decodedField(part, "Content-Location", m_log));
+    const std::string location = normalized(locationOf(part, m_log));
     const auto add = [&](std::string_view address) {
       if (!address.empty()) m_byLocation.emplace(address, reference);
     };
@@ -338,7 +345,7 @@ class MhtmlUnpack::Unpacking {
   // One pass: src, href and background, url(...) in styles, and each cid: wherever it stands.
   std::string withNewReferences(std::string_view html, const MimeMessage2& part, std::string Names::*name) const {
     Base base{part.hasType("text/css") ? std::string_view() : findBase(html), {}};
-    base.source.base = decodedField(part, "Content-Location", m_log);
+    base.source.base = locationOf(part, m_log);
     if (!base.href.empty()) base.source.base = base.source.resolve(withoutEscapes(base.href));
     if (!isWebUrl(base.source.base)) base.source.base.clear();
     std::string out;

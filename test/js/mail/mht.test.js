@@ -201,6 +201,10 @@ test('archives go into files and Zip archives, and come back as files', async ()
   assert.deepStrictEqual(fs.readFileSync(dir('out/parts/f.gif')), gif);
   assert.match(fs.readFileSync(dir('out2/p.html'), 'utf8'), /src="html_parts\/f.gif"/);
   assert.strictEqual(mht.UnpackMHT(dir('a.mht'), dir('out'), '', 'parts'), false);
+  const folded = 'Content-Type: multipart/related; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n\r\n<img src="http://a.test/long/f.gif">\r\n' +
+    '--b\r\nContent-Type: image/gif\r\nContent-Location: http://a.test/long\r\n\t/f.gif\r\n\r\nGIF\r\n--b--';
+  must(mht, 'UnpackMHTString', folded, dir('folded'), 'p.html', 'parts');
+  assert.match(fs.readFileSync(dir('folded/p.html'), 'utf8'), /src="parts\/f.gif"/);
   for (const useCids of [false, true]) {
     mht.UseCids = useCids;
     must(mht, 'UnpackMHTString', must(mht, 'GetMHT', `${site}/a/page.html`), dir('out3'), 'p.html', 'my parts');
