@@ -295,7 +295,9 @@ bool ClsRest::bodyToString(DataBuffer& body, XString& out, LogBase& log) {
   if (isXml) DataBuffer::getXmlEncoding(std::string(body.view().substr(0, 200)).c_str(), declared);
   // Many services name the charset of their system in the header, and write UTF-8 all the same.
   const bool isUtf8 = (isXml || isJson) && isUtf8Body(body);
-  if (isXml && (!declared.isEmpty() || charset.isEmpty())) {
+  // Some programs write the text in the charset of the header, below a template that says UTF-8.
+  const bool isWronglyDeclared = declared.equalsIgnoreCase("utf-8") && !isUtf8;
+  if (isXml && ((!declared.isEmpty() && !isWronglyDeclared) || charset.isEmpty())) {
     body.convertXmlToUtf8(log);
   } else if (!isUtf8) {
     if (isXml || isJson || type.beginsWith("text/")) checkCharset(body, type.beginsWith("text/html"), charset, log);

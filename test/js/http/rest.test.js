@@ -135,6 +135,7 @@ test('reads every kind of answer, and stays in step', async (t) => {
     ['nothing, deflated', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 2', '\x03\0'), '', 200],
     ['not deflated at all', answer('200 OK\r\nContent-Encoding: deflate\r\nContent-Length: 5', 'plain'), 'plain', 200],
     ['XML in another charset', answer('200 OK\r\nContent-Type: application/xml; charset=iso-8859-1\r\nContent-Length: 8', Buffer.from('<a>\xFC</a>', 'latin1')), '<a>ü</a>', 200],
+    ['XML that only says it is UTF-8', answer('200 OK\r\nContent-Type: text/xml; charset=iso-8859-1\r\nContent-Length: 29', Buffer.from('<?xml encoding="UTF-8"?><a>\xFC<', 'latin1')), '<?xml encoding="UTF-8"?><a>ü<', 200],
     ['a charset that has no such letters', answer('200 OK\r\nContent-Type: text/plain; charset=us-ascii\r\nContent-Length: 1', Buffer.from('\xFC', 'latin1')), 'ü', 200],
     ['a page that names its charset itself', answer('200 OK\r\nContent-Type: text/html\r\nContent-Length: 38', '<meta charset=iso-2022-jp>\x1B$B$"\x1B(B... '), '<meta charset=iso-2022-jp>あ... ', 200],
     ['JSON in another alphabet', answer('200 OK\r\nContent-Type: application/json; charset=iso-2022-jp\r\nContent-Length: 12', '["\x1B$B$"\x1B(B"]'), '["あ"]', 200],
