@@ -74,6 +74,7 @@ void logDropped(const std::string& url, const char* why, LogBase& log) {
 std::string targetOf(std::string_view tag) {
   std::string text;
   appendDecodedNumbers(HtmlTag(tag).valueOf("href"), text);
+  std::erase_if(text, [](char c) { return c == '\n' || c == '\r' || c == '\t'; });  // an editor has broken a long one
   StringBuffer target(text);
   target.replaceAllOccurrences("&amp;", "&");
   target.replaceChar('\\', '/');

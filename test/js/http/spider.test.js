@@ -11,7 +11,7 @@ const pages = {
     <A HREF="b.html">again</A> <a href="HTTP://127.0.0.1:${port}/b.html">once more</a> <a href="http://other.test/x">away</a> <a href="http://other.test/?from=127.0.0.1/">away</a>
     <a href="mailto:joe@a.test">m</a> <a href="tel:1">t</a> <a href="/manual.PDF">p</a> <a href="/archive.zip/index">i</a> <a href="#top">t</a>
     <a href="/private/c">no</a> <!-- <a href="/old">old</a> --> <!-- no end`,
-  '/a?x=1&y=2': '<a href="/">back</a><a href="/a?x=1&#038;y=2">this</a><a href="/d">d</a>',
+  '/a?x=1&y=2': '<a href="/">back</a><a href="/a?x=1&#038;y=2">this</a><a href="/\n\td">d</a>',
   '/b.html': 'no links',
   '/robots.txt': 'User-agent: *\nDisallow: /hidden\nAllow: /hidden/not',
   '/folder/': '<a href="x">x</a><a href="/hidden/y">y</a><a href="/hidden/not">z</a>',
