@@ -103,7 +103,8 @@ Certificate* CertRepository::addCertificate(Certificate& cert, LogBase& log) {
 
   if (!x509.subjectKeyId().empty()) {
     Certificate*& last = m_byKeyId[std::string(x509.subjectKeyId())];
-    if (!last || !last->hasPrivateKey() || indexed->hasPrivateKey()) last = indexed;
+    const bool mayReplace = !last || last->cameWithMessage || !indexed->cameWithMessage;
+    if (mayReplace && (!last || !last->hasPrivateKey() || indexed->hasPrivateKey())) last = indexed;
   }
   return kept;
 }
@@ -119,7 +120,8 @@ Certificate* CertRepository::findCertB(std::string_view serial, const char* issu
 }
 
 bool CertRepository::hasNamesakeOf(const TolvaneX509& cert) const {
-  return findIn(m_bySerialAndIssuer, serialAndIssuer(cert)) || crpFindBySubjectKeyId(cert.subjectKeyId());
+  const Certificate* const sameId = crpFindBySubjectKeyId(cert.subjectKeyId());
+  return findIn(m_bySerialAndIssuer, serialAndIssuer(cert)) || (sameId && !sameId->x509().hasSameKey(cert));
 }
 
 Certificate* CertRepository::findBySubjectDN(std::string_view subjectValues) const {

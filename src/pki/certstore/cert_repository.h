@@ -27,7 +27,7 @@ class CertRepository {
   std::vector<Certificate*> findTwins(const TolvaneX509& cert) const;
   Certificate* crpFindBySubjectKeyId(std::string_view keyId) const;  // the bytes; the one that came last
   Certificate* crpFindByEmailAddr(const char* email) const;          // in any case; the one that is valid longest
-  bool hasNamesakeOf(const TolvaneX509& cert) const;  // by serial number and issuer, or by key identifier
+  bool hasNamesakeOf(const TolvaneX509& cert) const;  // by serial number and issuer, or by the id of another key
   // A certificate of the repository, which gets the private key of another one that has the same key.
   Certificate* withItsKey(Certificate* found) const;
 

@@ -47,6 +47,36 @@ bool mayBeCrossSignedRoot(const TolvaneX509& cert) {
          name.containsSubstringUtf8("Certification Authority") || name.containsSubstringUtf8("Primary Root");
 }
 
+// Where the issuers above a certificate lead, as far as they are known. The best comes last.
+class WayUp {
+ public:
+  enum End { Expired, Unknown, FurtherRoot, ItsOwnRoot, TrustedRoot };
+
+  explicit WayUp(const CertRepository& known) : m_known(known) {}
+
+  End endFrom(const TolvaneX509& cert) {
+    if (cert.isExpired()) return Expired;
+    if (m_stepsLeft-- <= 0) return Unknown;
+    if (findTrustedRoot(cert)) return TrustedRoot;
+    LogNull quiet;  // anybody can write a certificate with this name and key, but not sign it
+    if (cert.isSelfSigned()) return cert.isSignedBy(cert, quiet) ? ItsOwnRoot : Unknown;
+    if (const Ref<TolvaneX509> root = findTrustedIssuer(cert); root && cert.isSignedBy(*root, quiet))
+      return TrustedRoot;
+    const Certificate* const issuer = m_known.findIssuerByName(cert);
+    if (!issuer || !cert.isSignedBy(issuer->x509(), quiet)) return Unknown;
+    End best = Unknown;
+    for (const Certificate* const twin : m_known.findTwins(issuer->x509())) {
+      const End end = endFrom(twin->x509());
+      best = std::max(best, end == ItsOwnRoot ? FurtherRoot : end);
+    }
+    return best;
+  }
+
+ private:
+  const CertRepository& m_known;
+  int m_stepsLeft = 50;  // a message may be full of namesakes
+};
+
 bool getKeyAndCert(Certificate* cert, DataBuffer& keyDer, DataBuffer* certDer, LogBase& log) {
   keyDer.secureClear();
   if (certDer) certDer->clear();
@@ -218,17 +248,16 @@ Certificate* SystemCerts::sysCertsFindIssuer(const Certificate& cert, LogBase& l
 Certificate* SystemCerts::nearestToTrust(Certificate& authority, LogBase& log) {
   if (Ref<TolvaneX509> root = findTrustedRoot(authority.x509()); root && !root->isExpired())
     return remember(std::move(root), log);
+  const std::vector<Certificate*> twins = m_repository.findTwins(authority.x509());
+  if (twins.size() < 2) return &authority;
+  WayUp way(m_repository);
   Certificate* best = &authority;
-  LogNull quiet;  // anybody can write a certificate with this name and key, but not sign it
-  for (Certificate* const twin : m_repository.findTwins(authority.x509())) {
-    const TolvaneX509& x509 = twin->x509();
-    if (x509.isExpired() || (twin->cameWithMessage && !authority.cameWithMessage)) continue;
-    if (x509.isSelfSigned()) {
-      if (x509.isSignedBy(x509, quiet)) best = twin;
-    } else if (const Ref<TolvaneX509> root = findTrustedIssuer(x509); root && x509.isSignedBy(*root, quiet)) {
-      return twin;
-    } else if (best->x509().isExpired()) {
+  auto bestEnd = way.endFrom(authority.x509());
+  for (Certificate* const twin : twins) {
+    if (twin == &authority || (twin->cameWithMessage && !authority.cameWithMessage)) continue;
+    if (const auto end = way.endFrom(twin->x509()); end > bestEnd) {
       best = twin;
+      bestEnd = end;
     }
   }
   return best;

@@ -22,6 +22,7 @@ class SystemCerts : public RefCountedObject {
   void addPkcs12(const Pkcs12& pkcs12, LogBase& log);
   bool addCertVault(CertMgr& vault, LogBase& log);  // what it holds now, with the private keys; always true
   // Only if it bears neither the serial number and issuer nor the key identifier of a known one, which it would hide.
+  // An authority may have several certificates for its one key.
   void addFromMessage(Certificate& cert, LogBase& log);
   bool hasMetMessages();  // then it may hold anybody's certificates
   // The certificate as it is kept here if that one has a private key, else as it is.

@@ -44,36 +44,18 @@ Ref<Certificate> createFromPkcs7Pem(std::string_view text, SystemCerts* reposito
 
 using Certs = std::vector<Ref<TolvaneX509>>;
 
-// The issuers up to a root, whose signatures are right. `checksLeft` keeps a hostile text from taking hours.
-bool findWayToRoot(const TolvaneX509& issued, const Certs& certs, int& checksLeft, Certs& way) {
-  if (issued.isSelfSigned()) return true;
-  LogNull quiet;
-  for (const Ref<TolvaneX509>& cert : certs) {
-    if (!issued.isIssuedBy(*cert) || std::ranges::find(way, cert.get(), &Ref<TolvaneX509>::get) != way.end()) continue;
-    if (checksLeft-- <= 0) return false;
-    if (!issued.isSignedBy(*cert, quiet)) continue;
-    way.push_back(cert);
-    if (findWayToRoot(*cert, certs, checksLeft, way)) return true;
-    way.pop_back();
-  }
-  return false;
-}
-
-// Authorities deliver them in any order, and with some that were renewed or that another authority has signed too.
+// Authorities deliver them in any order, and with some that were renewed or that another authority has signed too. All
+// that stand above the first one may be useful: which of them lead to a trusted root can change.
 void addIssuersBehind(const TolvaneX509& first, std::string_view text, SystemCerts& repository) {
-  constexpr int kMostIssuers = 100;
-  int checksLeft = kMostIssuers;
+  constexpr size_t kMostIssuers = 100;
   Certs certs, issuers;
   LogNull quiet;  // the first one can be used without the others
   readCertBundle(text, certs, quiet);
   std::erase_if(certs, [&](const auto& cert) { return cert->der() == first.der(); });
-  std::ranges::stable_partition(certs, [](const auto& cert) { return !cert->isExpired(); });
-  if (!findWayToRoot(first, certs, checksLeft, issuers)) {  // servers leave the root out: then all that may be useful
-    const TolvaneX509* issued = &first;
-    for (size_t next = 0; issued; issued = next < issuers.size() ? issuers[next++].get() : nullptr) {
-      for (Ref<TolvaneX509>& cert : certs) {
-        if (cert && issuers.size() < kMostIssuers && issued->isIssuedBy(*cert)) issuers.push_back(std::move(cert));
-      }
+  const TolvaneX509* issued = &first;
+  for (size_t next = 0; issued; issued = next < issuers.size() ? issuers[next++].get() : nullptr) {
+    for (Ref<TolvaneX509>& cert : certs) {
+      if (cert && issuers.size() < kMostIssuers && issued->isIssuedBy(*cert)) issuers.push_back(std::move(cert));
     }
   }
   for (const Ref<TolvaneX509>& issuer : issuers) repository.addCertDer(issuer->der(), quiet);

@@ -106,14 +106,30 @@ test('an authority that an older one has signed too leads to the root that is tr
   const forged = { pem: openssl('x509', '-new', '-subj', '/CN=New', '-force_pubkey', publicKey, '-signkey', firstKey, '-days', 9) };
   const leaf = issueBy('Leaf', sharedKey, own);
   for (const [trusted, ...ways] of [
-    [old, [cross], [own, cross], [cross, own], [between, far, forged], [forged, far, between]],
+    [old, [cross], [own, cross], [cross, own], [between, far, forged], [forged, far, between], [own, far, between]],
     [own, [cross], [own, cross], [cross, own]],
   ]) {
     trust(trusted);
     for (const [i, known] of ways.entries()) {
-      const cert = certOf(...known, leaf);
-      assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], `${trusted.file} ${i}`);
+      const file = new tolvane.Cert();
+      must(file, 'LoadPem', [leaf, ...known].map(({ pem }) => pem).join(''));
+      for (const cert of [certOf(...known, leaf), file])
+        assert.deepStrictEqual([cert.TrustedRoot, cert.SignatureVerified], [true, true], `${trusted.file} ${i}`);
     }
+  }
+});
+
+test('a message brings its own way to a root, whatever came with the ones before', () => {
+  const [root, other] = [issueBy('First', firstKey), issueBy('Second', newKey('other.key'))];
+  const middle = newKey('middle.key');
+  const [byRoot, byOther] = [root, other].map((issuer) => issueBy('Middle', middle, issuer));
+  const leaf = issueBy('Leaf', newKey('leaf.key'), byRoot);
+  const crypt = new tolvane.Crypt2();
+  for (const [issuers, reachesRoot] of [[[byRoot], false], [[byOther, other], true]]) {
+    const along = dir('along.pem', issuers.map(({ pem }) => pem).join(''));
+    const args = ['-signer', leaf.file, '-inkey', leaf.key, '-certfile', along, '-in', dir('text', 'text')];
+    must(crypt, 'OpaqueVerifyBytes', openssl('cms', '-sign', '-nodetach', '-outform', 'DER', ...args));
+    assert.strictEqual(crypt.GetSignerCertChain(0).ReachesRoot, reachesRoot);
   }
 });
 
