@@ -30,8 +30,9 @@ const Entry* elementAt(const std::vector<Entry>& list, int index, LogBase& log) 
 template <class Entry>
 int indexOf(const std::vector<Entry>& list, const XString& alias, bool caseSensitive, LogBase& log) {
   for (size_t i = 0; i < list.size(); i++) {
-    if (caseSensitive ? alias.view() == list[i].alias : alias.equalsIgnoreCaseUtf8(list[i].alias.c_str()))
-      return int(i);
+    const std::string& own = list[i].alias;
+    if (own == alias.view()) return int(i);
+    if (!caseSensitive && (alias.equalsIgnoreCaseUtf8(own.c_str()) || list[i].isMeantBy(alias.view()))) return int(i);
   }
   log.LogError("No entry has this alias.");
   log.LogDataX("alias", alias);

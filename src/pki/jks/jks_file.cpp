@@ -7,10 +7,12 @@
 #include "core/lists/text_map.h"
 #include "core/log/refuse.h"
 #include "core/string/cstring.h"
+#include "core/string/replace.h"
 #include "crypto/hash/sha.h"
 #include "crypto/secret.h"
 #include "pki/jks/java_stream.h"
 #include "platform/system.h"
+#include "text/letters.h"
 
 namespace tolvane {
 
@@ -156,9 +158,19 @@ class FileReader {
   LogBase& m_log;
 };
 
+// The small letters are Java's, which finds no other ones: a sigma that ends a word has a form of its own, and the
+// Turkish capital I keeps its dot.
 std::string lowerCase(std::string_view alias) {
+  constexpr std::string_view kSigma = "Σ", kFinalSigma = "ς";
+  std::string text(alias);
+  replaceAll(text, "İ", "i\u0307");
+  for (size_t at = 0; (at = text.find(kSigma, at)) != text.npos; at += kSigma.size()) {
+    const char* const behind = text.c_str() + at + kSigma.size();
+    const bool isLast = isAsciiDigit(*behind) || !wordGoesOnAt(behind, text.data() + text.size());
+    if (isLast && wordGoesOnBefore(text.data(), text.data() + at)) text.replace(at, kSigma.size(), kFinalSigma);
+  }
   XString lower;
-  lower.setFromUtf8N(alias.data(), alias.size());
+  lower.setFromUtf8N(text.data(), text.size());
   lower.toLowerCase();
   return std::string(lower.view());
 }

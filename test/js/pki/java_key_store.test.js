@@ -48,6 +48,16 @@ test('every kind of entry comes back from the file, under its alias in lower cas
   assert.deepStrictEqual(store.ToBinary('storepass'), original.ToBinary('storepass'));
 });
 
+test('an alias gets the small letters that Java makes of it', () => {
+  for (const [alias, small] of [['ΟΔΟΣ', 'οδος'], ['ΣΟΦΙΑ ΟΔΟΣ2', 'σοφια οδος2'], ['İzmir', 'i\u0307zmir']]) {
+    const [store, again] = [new tolvane.JavaKeyStore(), new tolvane.JavaKeyStore()];
+    must(store, 'AddTrustedCert', certOf('root'), alias);
+    must(again, 'LoadBinary', 'storepass', must(store, 'ToBinary', 'storepass'));
+    assert.strictEqual(again.GetTrustedCertAlias(0), small);
+    must(again, 'FindTrustedCert', alias, false);
+  }
+});
+
 test('a large store is read back', () => {
   const [store, again] = [new tolvane.JavaKeyStore(), new tolvane.JavaKeyStore()];
   const cert = certOf('root');
