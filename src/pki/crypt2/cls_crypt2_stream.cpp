@@ -1,5 +1,6 @@
 // Crypt2: encryption and decryption of streams.
 #include <algorithm>
+#include <utility>
 
 #include "core/log/refuse.h"
 #include "crypto/cipher/factory.h"
@@ -11,11 +12,17 @@ namespace tolvane {
 
 bool ClsCrypt2::cryptSource(Direction direction, uint64_t room, const ReadPiece& read, const WritePiece& write,
                             LogBase& log) {
-  // Reading and writing report progress, and the script may use this object meanwhile. So what belongs to this message is
-  // in the object only while a piece is made, and the tag again at the end. A message that the script has in pieces goes
-  // on afterwards.
+  // Reading and writing report progress, and the script may use this object meanwhile, also with other settings. So
+  // what belongs to this message is in the object only while a piece is made, and the tag again at the end. A message
+  // that the script has in pieces goes on afterwards.
   struct Message {
-    explicit Message(ClsCrypt2& crypt) : object(crypt) { tag.copyFrom(object.m_symmetric.m_authTag); }
+    explicit Message(ClsCrypt2& crypt)
+        : object(crypt),
+          cipherId(crypt.m_cipherId),
+          mode(crypt.m_symmetric.m_cipherMode),
+          padding(crypt.m_symmetric.m_paddingScheme) {
+      tag.copyFrom(object.m_symmetric.m_authTag);
+    }
     ~Message() { object.m_symmetric.m_authTag.copyFrom(tag); }
     void enter() {
       exchange();
@@ -28,21 +35,35 @@ bool ClsCrypt2::cryptSource(Direction direction, uint64_t room, const ReadPiece&
     void exchange() {
       object.m_run.swap(run);
       object.m_saltedSettings.swap(salted);
+      cipherId = object.m_cipherId.exchange(cipherId);
+      std::swap(object.m_symmetric.m_cipherMode, mode);
+      std::swap(object.m_symmetric.m_paddingScheme, padding);
     }
     ClsCrypt2& object;
+    int32_t cipherId;
+    uint32_t mode;
+    int32_t padding;
     std::unique_ptr<Run> run;
     std::unique_ptr<_qxSymSettings> salted;
     DataBuffer tag;
   } message(*this);
   constexpr uint32_t kSaltedHeader = 16;  // must lie within the first piece
+  const bool isWhole = takesWholeMessagesOnly(), isAead = m_symmetric.m_cipherMode == kModeAead;
   SecretBytes waiting, result;
-  if (takesWholeMessagesOnly()) waiting.ensureBuffer(room);  // a secret that grows is copied and wiped
-  for (Piece piece{true, false}; !piece.isLast;) {
+  if (isWhole) waiting.ensureBuffer(room);  // a secret that grows is copied and wiped
+  const bool beginsAtOnce = direction == Direction::Encrypt && !isWhole && m_cipherId != kCipherNone;
+  if (beginsAtOnce) {  // with the key and the IV of now
+    message.enter();
+    const bool ok = checkCipherAndKey(direction, log) && beginRun(direction, m_symmetric, log);
+    message.leave();
+    if (!ok) return false;
+  }
+  for (Piece piece{!beginsAtOnce, false}; !piece.isLast;) {
     if (!read(waiting, piece.isLast)) return false;
     const bool isTooShort = waiting.isEmpty() || (piece.isFirst && waiting.getSize() < kSaltedHeader);
-    if (!piece.isLast && (isTooShort || takesWholeMessagesOnly())) continue;
+    if (!piece.isLast && (isTooShort || isWhole)) continue;
     // A message of one piece is a run too, so that the form of the result does not depend on its size.
-    if (piece.isLast && m_symmetric.m_cipherMode == kModeAead && !takesWholeMessagesOnly()) piece.isFirst = false;
+    if (piece.isLast && isAead && !isWhole) piece.isFirst = false;
     message.enter();
     const bool ok = crypt(direction, piece, waiting, result, log);
     message.leave();

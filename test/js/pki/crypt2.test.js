@@ -359,6 +359,11 @@ test('a progress function may encrypt with the same object, and harms neither th
     assert.ok(fs.readFileSync(dir('busy.out')).equals(plain));
     assert.ok(must(keyed({ CipherMode, PercentDone: null }), 'EncryptBytes', plain).equals(fs.readFileSync(dir('busy.enc'))));
   }
+  for (const [name, value] of Object.entries({ CipherMode: 'ecb', CryptAlgorithm: 'pbes2', PaddingScheme: 3, IV: Buffer.alloc(16), SecretKey: iv })) {
+    const crypt = keyed({ PercentDone() { crypt[name] = value; } });
+    must(crypt, 'QxEncryptFile', dir('busy', plain), dir('busy.enc'));
+    assert.deepStrictEqual([crypt[name], aesCbc(plain).equals(fs.readFileSync(dir('busy.enc')))], [value, true], name);
+  }
 });
 
 test('no secret reaches the log, however verbose', () => {
