@@ -31,6 +31,7 @@ int32_t encodingModeFromName(const char* text) {
   if (name == "url_rfc3986") return EncodingMode::urlRfc3986;
   if (name == "url_oauth") return EncodingMode::urlOauth;
   if (starts("url")) return EncodingMode::url;
+  if (has("85")) return 0;  // "ascii85" is no plain text
   if (starts("ansi") || starts("asc") || starts("usasc") || name == "utf8") return EncodingMode::ansi;
   if (starts("modbase")) return EncodingMode::modBase64;
   if (starts("finger") || starts("thumb")) return EncodingMode::fingerprint;

@@ -25,6 +25,7 @@ TEST(EncodingModes, Names) {
       {"quoted-printable", 2, "qp"},
       {"hexLower", 25, "hexlower"},
       {"us-ascii", 6, "ansi"},
+      {"ascii85", 0, "base64"},
       {"thumbprint", 18, "fingerprint"},
       {"url_rfc3986", 13, "url_rfc3986"},
       {"modbase64", 10, "modBase64"},
