@@ -1356,7 +1356,7 @@ export class Crypt2 extends ReportingObject {
   SetSigningCert(cert: Cert): boolean;
   /** A certificate and its key that sign. */
   SetSigningCert2(cert: Cert, key: PrivateKey): boolean;
-  /** Names a signer whom you expect: from then on only those that were named count. */
+  /** Names the signer whom you expect: nobody else counts until you name another one. */
   SetVerifyCert(cert: Cert): boolean;
   /** The signature of a `BinData`, as encoded text. */
   SignBdENC(data: BinData): string | null;

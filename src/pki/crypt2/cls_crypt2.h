@@ -387,7 +387,7 @@ class ClsCrypt2 : public ClsFileHelpers,
   // ---- verifying them: cls_crypt2_verify.cpp. Success proves a signer's key, not that the signer deserves trust. Data
   // comes out only when it is verified ----
 
-  /// Names a signer whom you expect: from then on only those that were named count.
+  /// Names the signer whom you expect: nobody else counts until you name another one.
   bool SetVerifyCert(ClsCert* cert);
   /// Whether a signature fits a `BinData`. Success does not say whose it is: look at `GetSignerCert`.
   bool VerifyBdENC(ClsBinData* data, const XString& signature);

@@ -138,6 +138,8 @@ void ClsJavaKeyStore::appendTrustedCertEntry(Certificate& cert, std::string_view
 }
 
 void ClsJavaKeyStore::trustUnderItsSubject(Certificate& cert, LogBase& log) {
+  const auto isSame = [&](const JksTrustedCert& entry) { return entry.cert->x509().der() == cert.x509().der(); };
+  if (std::ranges::any_of(m_file.trustedCerts, isSame)) return;
   XString alias;
   getSubjectAlias(cert, alias, log);
   appendTrustedCertEntry(cert, alias.view());

@@ -165,6 +165,11 @@ test('a store becomes a PFX with each certificate once, and a store again with t
   assert.deepStrictEqual([store.GetSecretKeyAlias(0), store.GetTrustedCertAlias(2)], ['Se"cret', 'client']);
   assert.strictEqual(must(store, 'FindPrivateKey', 'other', 'first', true).GetJwk(), KEY);
   assert.strictEqual(store.GetTrustedCertAlias(0), CHAIN[0].toLowerCase());
+
+  const [served, own] = [new tolvane.JavaKeyStore(), new tolvane.Pfx()];
+  must(own, 'AddCert', serverWithKey(), true);
+  for (let start = 0; start < 3; start++) must(served, 'AddPfx', own, 'me', 'pw');
+  assert.deepStrictEqual(countsOf(served), [1, 1, 0], 'a service that adds it at each start');
 });
 
 test('a store becomes PEM, without the keys that the password does not open', () => {
