@@ -158,6 +158,13 @@ const steps = {
   'another recipient': setting('recipient', people, (name) => `c.SetEncryptCert(certs.${name})`),
   'another reader': setting('reader', people, (name) => `c.SetDecryptCert(certs.${name})`),
   'keys from a PFX file': setting('keyOwner', people, (name) => `c.AddPfxSourceData(pfx.${name}, 'pw')`),
+  'a signer whose key is in a PFX file': {
+    when: (view) => view.keyOwner,
+    make: (random, view) => ({
+      text: `c.SetSigningCert(withoutKey('${view.keyOwner}'))`,
+      then: (now) => { now.signer = now.keyOwner; },
+    }),
+  },
   sign: checked('signed', (value) => `signerOf(c.OpaqueSignString(${value}), bytes(${value}))`,
     (result, value, view) => result === view.signer, canSign),
   'sign beside': checked('signed beside', (value) => `signerOf(c.SignString(${value}), bytes(${value}), true)`,
@@ -275,6 +282,11 @@ module.exports = {
         return result;
       },
       opened: (message) => openssl(`cms -decrypt -binary -inform DER -inkey ${view.recipient}.key -recip ${view.recipient}.crt`, message),
+      withoutKey(name) {
+        const cert = new tolvane.Cert();
+        cert.LoadFromFile(path.join(folder, `${name}.crt`));
+        return cert;
+      },
       letter: () => openssl(`cms -encrypt -aes256 -binary -outform DER ${view.reader ?? view.keyOwner}.crt`, toBytes('for you', view)),
     };
     Object.assign(names.c, { Charset: 'utf-8', HashAlgorithm: 'sha256' });
