@@ -94,14 +94,27 @@ TolvaneSysTime ClsCert::getValidity(const char* member, bool fromDate) {
   frame.quiet();
   TolvaneSysTime time;
   if (!m_cert) frame.log.LogError("No certificate, returning current date/time.");
-  if (!m_cert || !m_cert->x509().getValidityTime(fromDate, time, frame.log)) time.getCurrentGmt();
+  if (!m_cert) {
+    time.getCurrentGmt();
+  } else if (!m_cert->x509().getValidityTime(fromDate, time, frame.log)) {
+    time.clear();  // an impossible one must not look like today
+  }
   return time;
 }
 
-void ClsCert::get_ValidFromStr(XString& out) { getValidity("ValidFrom", true).toRfc822Sb(out.getUtf8Sb_rw()); }
-void ClsCert::get_ValidToStr(XString& out) { getValidity("ValidTo", false).toRfc822Sb(out.getUtf8Sb_rw()); }
-ClsDateTime* ClsCert::GetValidFromDt() { return ClsDateTime::createFrom(getValidity("GetValidFromDt", true)); }
-ClsDateTime* ClsCert::GetValidToDt() { return ClsDateTime::createFrom(getValidity("GetValidToDt", false)); }
+static void showTime(const TolvaneSysTime& time, XString& out) {
+  if (time.year) time.toRfc822Sb(out.getUtf8Sb_rw());
+}
+
+void ClsCert::get_ValidFromStr(XString& out) { showTime(getValidity("ValidFrom", true), out); }
+void ClsCert::get_ValidToStr(XString& out) { showTime(getValidity("ValidTo", false), out); }
+
+static ClsDateTime* timeObject(const TolvaneSysTime& time) {
+  return time.year ? ClsDateTime::createFrom(time) : nullptr;
+}
+
+ClsDateTime* ClsCert::GetValidFromDt() { return timeObject(getValidity("GetValidFromDt", true)); }
+ClsDateTime* ClsCert::GetValidToDt() { return timeObject(getValidity("GetValidToDt", false)); }
 
 bool ClsCert::getFriendlyName(XString& out) {
   out.clear();

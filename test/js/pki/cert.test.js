@@ -40,6 +40,12 @@ test('odd certificates', () => {
     ['expired', 'Expired', true],
     ['client', 'Rfc822Name', 'client@example.com'],
   ]) assert.strictEqual(certOf(name)[property], value, `${name}.${property}`);
+
+  const der = derOf('server');
+  der.write('99', der.indexOf(Buffer.from([0x17, 13])) + 4); // the month in which it begins
+  const cert = new tolvane.Cert();
+  must(cert, 'LoadFromBinary', der);
+  assert.deepStrictEqual([cert.ValidFromStr, cert.GetValidFromDt(), cert.Expired], ['', null, true]);
 });
 
 test('a name is shown whole, whatever its values hold', () => {
