@@ -39,7 +39,7 @@ const photoOf = ([around, text]) => {
 
 const simple = ['dc:format', 'xmp:Label', 'xmp:Nickname'];
 const properties = [...simple, 'dc:subject', 'xmpMM:DerivedFrom'];
-const texts = ['x', 'Grüße', 'a < b', '"&amp;"'];
+const texts = ['x', 'Grüße', 'a < b', '"&amp;"', ' pad '];
 const change = (name, text, value) => ({ text, then: (view) => { view.tags[name] = value; } });
 const steps = {
   load: {
