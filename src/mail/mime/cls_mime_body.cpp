@@ -17,8 +17,27 @@ namespace tolvane {
 
 // ---- Setting ----
 
+namespace {
+
+// They would be written in the place of the new body, which their type doesn't fit either.
+void dropParts(MimeMessage2& part, const char* newType, LogBase& log) {
+  if (part.getNumParts() == 0) return;
+  part.removeAllParts();
+  part.setContentTypeAll({.type = newType, .protocol = "", .micalg = "", .boundary = ""}, log);
+}
+
+// A message that was sealed names itself as a file, which the next text is not.
+void dropNamesOfLayer(MimeMessage2& part, LogBase& log) {
+  if (!part.isPkcs7Mime()) return;
+  part.setName("", log);
+  part.setDisposition("", "", log);
+}
+
+}  // namespace
+
 bool ClsMime::SetBody(const XString& text) {
   PartFrame frame(*this, "SetBody");
+  dropParts(frame.part, "text/plain", frame.log);
   frame.part.setBodyFromXString(text);
   frame.part.keepLines(frame.log);
   if (!text.is7bit() && sameNoCase(frame.part.getTransferEncoding(), "7bit")) {
@@ -30,7 +49,8 @@ bool ClsMime::SetBody(const XString& text) {
 
 bool ClsMime::setText(const char* method, const char* type, const XString& text) {
   PartFrame frame(*this, method);
-  frame.part.removeAllParts();  // the new type has none, and they would be written in the place of the text
+  dropParts(frame.part, type, frame.log);
+  dropNamesOfLayer(frame.part, frame.log);
   frame.part.setBoundary("", frame.log);
   frame.part.setTextBody(type, text, frame.log);
   m_heapBytes += text.getSizeUtf8();
@@ -43,6 +63,7 @@ bool ClsMime::SetBodyFromXml(const XString& text) { return setText("SetBodyFromX
 
 bool ClsMime::SetBodyFromBinary(const DataBuffer& bytes) {
   PartFrame frame(*this, "SetBodyFromBinary");
+  dropParts(frame.part, "application/octet-stream", frame.log);
   frame.part.setBodyRaw(bytes.getData(), bytes.getSize());
   frame.part.setTransferEncoding("base64", frame.log);
   m_heapBytes += bytes.getSize();
@@ -82,10 +103,10 @@ bool ClsMime::SetBodyFromEncoded(const XString& encoding, const XString& encoded
   const bool isBase64 = sameNoCase(name.view(), "base64");
   if (isBase64 && !isBase64Text(text.view())) return refuse("This is no base64.", frame.log);
   const bool isEncoded = isBase64 || sameNoCase(name.view(), "quoted-printable");
+  const char* const type = isBase64 ? "application/octet-stream" : "text/plain";
+  dropParts(part, type, frame.log);
   part.setTransferEncoding(name.getString(), frame.log);
-  if (!*part.getContentType()) {
-    part.setContentType(isBase64 ? "application/octet-stream" : "text/plain", true, frame.log);
-  }
+  if (!*part.getContentType()) part.setContentType(type, true, frame.log);
   part.setBodyFromEncoded(name.getString(), text.view(), part.charset(), isEncoded && part.typeBeginsWith("text/"),
                           frame.log);
   return frame.done(true);
@@ -141,13 +162,18 @@ bool ClsMime::setBodyFromFileTyped(const XString& path, MimeMessage2& part, bool
   if (isText) {
     charset.copyFrom(part.charset());
     const int32_t codePage = charset.getCodePage();
-    if (codePage == 0 || codePage == CodePage::ascii) chooseCharset(data, type == "text/xml", charset);
+    // The charset may be that of the text before.
+    const bool isOther =
+        codePage != CodePage::utf8 && !data.is7bit() && isValidUtf8(data.getData(), data.getSize(), data.getSize());
+    if (codePage == 0 || codePage == CodePage::ascii || isOther) chooseCharset(data, type == "text/xml", charset);
   }
   part.removeAllParts();
+  dropNamesOfLayer(part, log);
+  const bool wasOtherFile = *part.getFilename() && *part.getContentType() && !part.typeBeginsWith("text/");
   part.setCharsetObj(charset, log);
   const bool isAscii = data.is7bit();
   part.setTransferEncoding(!isText ? "base64" : isAscii ? "7bit" : "quoted-printable", log);
-  const bool isNamed = !isText || asAttachment;
+  const bool isNamed = !isText || asAttachment || wasOtherFile;
   part.setContentTypeAll({.type = type.c_str(),
                           .name = isNamed ? filename.getUtf8() : "",
                           .protocol = "",

@@ -199,6 +199,7 @@ class MimeMessage2 : public TolvaneObjectWithId {
   bool isMultipartMixed() const { return hasType("multipart/mixed"); }
   bool isMultipartRelated() const { return hasType("multipart/related"); }
   bool isMultipartSigned() const;  // with S/MIME
+  bool isPkcs7Mime() const;
   bool isSignedData() const;
   bool isEncryptedData() const;
   bool isPkcs7NotSignedData() const;
@@ -239,7 +240,6 @@ class MimeMessage2 : public TolvaneObjectWithId {
   MimeMessage2* findBelow(Test test, MimeMessage2** parent);
   void changeTypeText(StringBuffer& text, const char* value, LogBase& log);
   void becomeMultipart(const char* type, LogBase& log);
-  bool isPkcs7Mime() const;
   bool isGroupWiseBody() const;
 
   _qxCharset m_charset;

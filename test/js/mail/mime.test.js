@@ -169,9 +169,20 @@ test('a body brings its type, charset and encoding', () => {
       assert.strictEqual(mime.GetMime().includes('format=flowed'), flows, `${method}: readers would join its lines`);
     }
   }
-  const parts = loaded(twoParts);
-  must(parts, 'SetBodyFromHtml', '<p>');
-  assert.match(loaded(parts.GetMime()).GetMime(), /^Content-Type: text\/html[^]*\r\n\r\n<p>$/);
+  for (const [method, type, ...args] of [
+    ['SetBodyFromHtml', 'text/html', '<p>'], ['SetBody', 'text/plain', '<p>'], ['SetBodyFromBinary', 'application/octet-stream', Buffer.from('<p>')],
+    ['SetBodyFromEncoded', 'application/octet-stream', 'base64', 'PHA+'], ['SetBodyFromEncoded', 'text/plain', '8bit', '<p>'],
+  ]) {
+    const parts = loaded(twoParts);
+    must(parts, method, ...args);
+    const again = loaded(parts.GetMime());
+    assert.deepStrictEqual([again.ContentType, again.GetBodyDecoded(), again.Boundary], [type, '<p>', ''], method);
+  }
+  const used = loaded('Content-Type: text/plain; charset=iso-8859-1\r\n\r\nx');
+  for (const [name, content, expected] of [['notes.txt', 'Grüße', 'utf-8,,Grüße'], ['bill.pdf', '%PDF', ',bill.pdf,%PDF'], ['notes.txt', 'Grüße', 'utf-8,notes.txt,Grüße']]) {
+    must(used, 'SetBodyFromFile', dir(name, content));
+    assert.strictEqual([used.Charset, used.Filename, used.GetBodyDecoded()].join(), expected);
+  }
   const mime = new tolvane.Mime();
   assert.ok(!mime.SetBodyFromFile(dir('empty', '')) && /File is empty\./.test(mime.LastErrorText));
   assert.ok(!mime.AppendPartFromFile(dir('missing')) && mime.NumParts === 0);
