@@ -8,8 +8,23 @@
 
 namespace tolvane {
 
+namespace {
+
+bool hasOtherObjects(const SharedMime& tree) {
+  constexpr int kOwnRefs = 2;  // of the object that asks and of its frame
+  return tree.getRefCount() > kOwnRefs;
+}
+
+// An object that somebody has of a removed part keeps its content, but no longer than there is such an object.
+void forgetRemovedParts(SharedMime& tree, uint64_t ownPart) {
+  if (!hasOtherObjects(tree) && tree.m_root.findPartById(ownPart)) tree.m_removed.clear();
+}
+
+}  // namespace
+
 ClsMime* ClsMime::GetPart(int32_t index) {
   PartFrame frame(*this, "GetPart");
+  forgetRemovedParts(*m_sharedMime, m_partId);
   const MimeMessage2* const wanted = frame.part.getPart(index);
   if (!wanted) {
     frame.log.LogError("Failed to get MIME message part");
@@ -26,10 +41,9 @@ ClsMime* ClsMime::GetPart(int32_t index) {
 
 bool ClsMime::RemovePart(int32_t index) {
   PartFrame frame(*this, "RemovePart");
-  // An object that somebody has of it keeps its content.
-  if (MimeMessage2::Part part = frame.part.extractPart(index); part && m_sharedMime->getRefCount() > 1) {
-    m_sharedMime->m_removed.push_back(std::move(part));
-  }
+  MimeMessage2::Part part = frame.part.extractPart(index);
+  forgetRemovedParts(*m_sharedMime, m_partId);
+  if (part && hasOtherObjects(*m_sharedMime)) m_sharedMime->m_removed.push_back(std::move(part));
   return frame.done(true);
 }
 

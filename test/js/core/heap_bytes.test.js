@@ -6,7 +6,7 @@ const fs = require('node:fs');
 const { test } = require('node:test');
 const { tolvane, must, run } = require('../../support');
 
-const { BinData, Compression, Csv, Email, Gzip, Hashtable, Http, HtmlToXml, JsonObject, Log, Rest, SecureString, Socket, StringTable, Xml, Zip } = tolvane;
+const { BinData, Compression, Csv, Email, Gzip, Hashtable, Http, HtmlToXml, JsonObject, Log, Mime, Rest, SecureString, Socket, StringTable, Xml, Zip } = tolvane;
 
 const tooLarge = process.env.TOLVANE_PRESET === 'tsan' && 'the thread sanitizer needs many times the memory';
 // In a program that has run for a while V8 has much room for young objects, and collects them late.
@@ -44,6 +44,9 @@ test('in a program that has run for a while', { skip: tooLarge || keepsFreed }, 
 
 test('a loop of large objects does not pile them up', { skip: tooLarge }, async () => {
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
+  const [message, part] = [new Mime(), new Mime()];
+  must(message, 'NewMultipartMixed');
+  must(part, 'SetBodyFromPlainText', text);
   for (const [name, fill] of Object.entries({
     StringTable: () => new StringTable().Append(text),
     Hashtable: () => new Hashtable().AddStr('key', text),
@@ -57,6 +60,7 @@ test('a loop of large objects does not pile them up', { skip: tooLarge }, async 
     Task: () => new Gzip().CompressMemoryAsync(bytes),
     SecureString: () => new SecureString().Append(text),
     'Zip, comment': () => Object.assign(new Zip(), { Comment: text }),
+    'Mime, removed parts': () => { message.AppendPart(part); message.GetPart(0); message.RemovePart(0); },
     'Email, subject': () => Object.assign(new Email(), { Subject: text }),
   })) {
     const before = process.memoryUsage.rss();
