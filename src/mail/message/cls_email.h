@@ -609,6 +609,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool getEmailAsXml(bool withDeclaration, StringBuffer& out, LogBase& log);  // takes the lock
   int32_t estimateSendSize();                                                 // takes the lock
   ClsEmail* cloneEmail(LogBase& log);
+  ClsEmail* createAnswer(Email2::Part content) const;
   Email2::Part cloneWithReplacements(bool shareBodies, LogBase& log);  // see Email2::clone_v3
 
   // These replace the e-mail and what its parts have in common. After a failure all is as it was. Messages in layers

@@ -50,23 +50,31 @@ Email2::Part ClsEmail::cloneWithReplacements(bool shareBodies, LogBase& log) {
 ClsEmail* ClsEmail::Clone() {
   return runQuietly("Clone", [this](Email2&, LogBase& log) { return cloneEmail(log); });
 }
+
+// It is signed and encrypted as this one: the wish and the certificates are in the content, the algorithms are not.
+ClsEmail* ClsEmail::createAnswer(Email2::Part content) const {
+  ClsEmail* const answer = createNewFromEmail2(std::move(content));
+  if (answer) answer->m_security = m_security;
+  return answer;
+}
+
 ClsEmail* ClsEmail::CreateForward() {
   return run("CreateForward", [this](Email2& email, LogBase& log) -> ClsEmail* {
     if (refusePart(log)) return nullptr;
     Email2::Part copy = email.clone_v3(false, log);
     if (copy) copy->convertToForward(log);
-    return createNewFromEmail2(std::move(copy));
+    return createAnswer(std::move(copy));
   });
 }
 ClsEmail* ClsEmail::CreateReply() {
-  return run("CreateReply", [](Email2& email, LogBase& log) {
+  return run("CreateReply", [this](Email2& email, LogBase& log) {
     Email2::Part copy = email.clone_v3(false, log);
     if (copy) {
       copy->convertToReply(log);
       copy->dropAttachments();
       copy->removeAttachedMessages();
     }
-    return createNewFromEmail2(std::move(copy));
+    return createAnswer(std::move(copy));
   });
 }
 

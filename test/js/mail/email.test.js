@@ -579,6 +579,7 @@ test('copies, answers and reports', () => {
   const [forward, reply] = [email.CreateForward(), email.CreateReply()];
   assert.deepStrictEqual([forward.Subject, forward.NumAttachments, forward.NumTo], ['FW: Hi', 1, 0]);
   assert.deepStrictEqual([reply.Subject, reply.NumAttachments, reply.GetTo(0)], ['RE: Hi', 0, 'A <a@b.test>']);
+  for (const answer of [forward, reply]) assert.deepStrictEqual([answer.Pkcs7KeyLength, answer.OaepPadding], [256, true]);
   for (const [fields, ...conversation] of [
     [['Message-ID: <3@a>', 'In-Reply-To: <2@a>', 'References: <1@a>', ' <2@a>'], '<3@a>', '<1@a> <2@a> <3@a>'],
     [['Message-ID: <2@a>', 'In-Reply-To: <1@a>'], '<2@a>', '<1@a> <2@a>'],
