@@ -6,6 +6,7 @@
 #include "pki/cert/cert_sources.h"
 #include "pki/cert/cls_cert.h"
 #include "pki/cert/cls_cert_chain.h"
+#include "pki/cms/cms_envelope.h"
 
 namespace tolvane {
 
@@ -30,10 +31,7 @@ ClsCert* ClsEmail::giveCert(const Ref<Certificate>& cert) {
 
 bool ClsEmail::AddEncryptCert(ClsCert* cert) {
   return run("AddEncryptCert", [=, this](Email2& email, LogBase& log) {
-    Ref<Certificate> own = takeCert(cert, log);
-    if (!own) return false;
-    email.common().m_encryptCerts.push_back(std::move(own));
-    return true;
+    return addEncryptRecipient(takeCert(cert, log), email.common().m_encryptCerts);
   });
 }
 bool ClsEmail::SetEncryptCert(ClsCert* cert) {

@@ -136,7 +136,7 @@ bool Email2::findRecipientCerts(SystemCerts& certs, std::vector<Ref<Certificate>
         XString subject;
         cert->getSubjectDN(subject, log);
         log.LogDataX(certTag, subject);
-        out.emplace_back(cert);
+        addEncryptRecipient(Ref<Certificate>(cert), out);
       } else {
         log.LogData("NoCertificateFound", address);
         areAllFound = false;

@@ -46,10 +46,7 @@ Ref<Certificate> ClsMime::takeCert(ClsCert* cert, LogBase& log) { return takeCer
 
 bool ClsMime::AddEncryptCert(ClsCert* cert) {
   MethodFrame frame(*this, "AddEncryptCert");
-  Ref<Certificate> recipient = takeCert(cert, frame.log);
-  if (!recipient) return false;
-  m_encryptCerts.push_back(std::move(recipient));
-  return frame.done(true);
+  return frame.done(addEncryptRecipient(takeCert(cert, frame.log), m_encryptCerts));
 }
 
 void ClsMime::ClearEncryptCerts() {

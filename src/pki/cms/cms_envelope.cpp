@@ -1,5 +1,7 @@
 #include "pki/cms/cms_envelope.h"
 
+#include <algorithm>
+
 #include "core/log/refuse.h"
 #include "crypto/cipher/cipher_registry.h"
 #include "crypto/cipher/factory.h"
@@ -68,6 +70,13 @@ bool bulkEncryptData(DataSource& source, uint64_t sourceSize, const ContentCiphe
 }
 
 }  // namespace
+
+bool addEncryptRecipient(Ref<Certificate> cert, std::vector<Ref<Certificate>>& recipients) {
+  if (!cert) return false;
+  const auto isSame = [&](const Ref<Certificate>& other) { return other->x509().der() == cert->x509().der(); };
+  if (std::ranges::none_of(recipients, isSame)) recipients.push_back(std::move(cert));
+  return true;
+}
 
 bool createPkcs7Enveloped(DataSource& source, uint64_t sourceSize, const EnvelopeOptions& options, CertList recipients,
                           DataBuffer& out, LogBase& log) {

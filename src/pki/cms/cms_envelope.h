@@ -16,6 +16,9 @@ struct EnvelopeOptions {
   bool release = false;  // the source lets its data go once that is encrypted
 };
 
+// Adds a recipient unless it is there: programs name the same one again for each message. False when there is none.
+bool addEncryptRecipient(Ref<Certificate> cert, std::vector<Ref<Certificate>>& recipients);
+
 // The recipients' keys must be RSA keys.
 bool createPkcs7Enveloped(DataSource& source, uint64_t sourceSize, const EnvelopeOptions& options, CertList recipients,
                           DataBuffer& out, LogBase& log);

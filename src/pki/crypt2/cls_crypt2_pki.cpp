@@ -31,10 +31,7 @@ bool ClsCrypt2::UseCertVault(ClsXmlCertVault* vault) {
 // ---- encrypting ----
 
 bool ClsCrypt2::addEncryptCert(ClsCert* cert, LogBase& log) {
-  Ref<Certificate> recipient = takeCert(cert, log);
-  if (!recipient) return false;
-  m_encryptCerts.push_back(std::move(recipient));
-  return true;
+  return addEncryptRecipient(takeCert(cert, log), m_encryptCerts);
 }
 
 bool ClsCrypt2::AddEncryptCert(ClsCert* cert) {
