@@ -151,6 +151,7 @@ const steps = {
   'sign and check': same('m.AddDetachedSignature(cert) && m.Verify()'),
   'sign, keep and check': same('m.AddDetachedSignature(cert) && m.LoadMimeBytes(m.GetMimeBytes()) && (m.Verify() || complain("signature"))'),
   'sign, keep as text and check': same('m.AddDetachedSignature(cert) && m.LoadMime(m.GetMime()) && (m.Verify() || complain("signature in a text"))'),
+  'sign, keep as XML and check': same('m.AddDetachedSignature2(cert, true) && m.LoadXml(m.GetXml()) && (m.Verify() || complain("signature in XML"))'),
   'seal and open': same('m.Encrypt(cert) && m.LoadMime(m.GetMime()) && m.Decrypt2(cert, key)'),
   'look at it': same('[m.GetEntireBody(), m.GetEntireHead(), m.GetStructure("text"), m.GetMime(), m.GetXml()]'),
   'to be sent': { make: (random) => { const way = random.pick(['signed', 'sealed', 'hidden in its signature']); return { text: `way(${literal(way)})`, then: (view) => { view.way = way; } }; } },

@@ -175,10 +175,12 @@ Email2::Part Email2::createFromMimeDb(_qxEmailCommon& common, std::string_view b
 
 Email2::Part Email2::createMended(_qxEmailCommon& common, MimeMessage2& message, bool unwrap, SystemCerts& certs,
                                   LogBase& log) {
-  const ReceivedText received = message.received().isRecoded ? ReceivedText() : message.received();
+  const ReceivedText received = message.received();
   mendStructure(message, log);
   Part email = createFromMimePart(common, message, false, true, unwrap, certs, log);
-  if (email) email->settle(received);
+  // A signature that fits the letters of a string proves that they are the bytes of the message.
+  const bool isExact = !received.isRecoded || (email && email->m_wasSigned && common.m_signaturesValid);
+  if (email) email->settle(isExact ? received : ReceivedText());
   return email;
 }
 

@@ -178,9 +178,13 @@ bool ClsMime::addDetachedSignature(ClsCert* cert, ClsPrivateKey* key, bool trans
   // What is signed is a copy, which the new tree gets.
   DataBuffer mime, signature;
   lock.part.getCanonicalMime(mime, log);
-  auto content = std::make_unique<MimeMessage2>();
-  content->setLevel(1);
-  content->loadMimeCompleteDb(mime, log);
+  const auto read = [&] {
+    auto part = std::make_unique<MimeMessage2>();
+    part->setLevel(1);
+    part->loadMimeCompleteDb(mime, log);
+    return part;
+  };
+  MimeMessage2::Part content = read();
   MimeHeader moved;
   if (transferHeaderFields) {
     moved.copyFieldsFrom(content->header());
@@ -188,6 +192,7 @@ bool ClsMime::addDetachedSignature(ClsCert* cert, ClsPrivateKey* key, bool trans
     content->removeNonContentFields();
     mime.clear();
     content->getCanonicalMime(mime, log);
+    content = read();  // which keeps its bytes in every form, as changed parts do not
   }
   if (!sign(mime, true, signer, signature, log)) return refuse("Failed to create detached signature", log);
   content->setReceived(ReceivedText::copyOf(mime.view()));

@@ -91,6 +91,14 @@ test('a signed e-mail is sent on with its signature', () => {
     must(received, 'SetFromMimeBytes', must(new tolvane.MailMan(), 'RenderToMimeBytes', email.Clone()));
     assert.deepStrictEqual([received.SignaturesValid, received.Body.slice(0, 5)], [true, 'Grüße']);
   }
+  // Eight bits that came in a string are those that were signed.
+  const content = 'Content-Type: text/plain; charset=utf-8\r\n\r\nGrüße';
+  const proof = must(signer('ec'), 'SignBytes', Buffer.from(content)).toString('base64');
+  const email = new tolvane.Email(), received = new tolvane.Email();
+  must(email, 'SetFromMimeText', `Content-Type: multipart/signed; protocol="application/pkcs7-signature"; boundary=b\r\n\r\n--b\r\n${content}\r\n` +
+    `--b\r\nContent-Type: application/pkcs7-signature\r\nContent-Transfer-Encoding: base64\r\n\r\n${proof}\r\n--b--\r\n`);
+  must(received, 'SetFromMimeBytes', email.GetMimeBinary());
+  assert.deepStrictEqual([received.SignaturesValid, received.Body], [true, 'Grüße']);
 });
 
 test('a signed document keeps its charset', () => {
@@ -183,6 +191,21 @@ test('a detached signature takes the fields of the message along when asked', ()
     assert.deepStrictEqual([mime.GetHeaderField('Subject'), mime.GetPart(0).GetHeaderField('Subject')], [outside, inside]);
     assert.match(mime.Boundary, /^----=_NextPart_\w{3}_\w{4}_\w{8}\.\w{8}$/);
     assert.deepStrictEqual([mime.Micalg, mime.Protocol, mime.IsSigned()], ['sha1', 'application/x-pkcs7-signature', true]);
+    must(mime, 'LoadXml', mime.GetXml());
+    must(mime, 'Verify');
+  }
+});
+
+test('an object seals one text after the other', () => {
+  const mime = new tolvane.Mime();
+  for (const text of ['one', 'two', 'three']) {
+    must(mime, 'SetBodyFromPlainText', text);
+    for (let i = 0; i < 3; i++) must(mime, 'AddEncryptCert', certOf('rsa'));
+    must(mime, 'EncryptN');
+    const received = mimeOf(mime.GetMime());
+    must(received, 'Decrypt2', certOf('rsa'), keyOf('rsa'));
+    assert.deepStrictEqual([received.GetBodyDecoded(), received.Filename, received.Name, received.NumEncryptCerts], [text, '', '', 1]);
+    assert.ok(mime.GetMime().length < 1500, 'one recipient');
   }
 });
 
