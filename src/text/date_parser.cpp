@@ -131,7 +131,8 @@ class Rfc822Reader {
   }
 
   bool readTime(Fields& out) {
-    const std::string time(takeUntil(" \t+-"));  // some writers leave out the blank before the zone
+    std::string time(takeUntil(" \t+-"));  // some writers leave out the blank before the zone
+    std::replace(time.begin(), time.end(), '.', ':');
     takeAll(kBlanks);
     return safeSscanf3(time.c_str(), "%d:%d:%d", &out.hour, &out.minute, &out.second) >= 2 ||
            refuse("parseRfc822Date: HH:MM:SS not found", m_log);
