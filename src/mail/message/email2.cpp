@@ -24,6 +24,13 @@ void _qxEmailCommon::copyCommonFrom(const _qxEmailCommon& other) {
   m_choseFileDistList = other.m_choseFileDistList;
 }
 
+void _qxEmailCommon::forgetHowItCame() {
+  m_receivedSecure = m_signaturesValid = m_decrypted = false;
+  m_numPartsSigned = m_numPartsEncrypted = 0;
+  m_signerCerts.clear();
+  m_decryptCerts.clear();
+}
+
 void _qxEmailCommon::copyWishesFrom(const _qxEmailCommon& other) {
   m_preferredCharset.setStringSb(other.m_preferredCharset);
   m_overwriteExisting = other.m_overwriteExisting;

@@ -53,7 +53,8 @@ struct UnwrapInfo;
 class _qxEmailCommon : public RefCountedObject {
  public:
   void copyCommonFrom(const _qxEmailCommon& other);
-  void copyWishesFrom(const _qxEmailCommon& other);                        // what a script has set, and no message says
+  void copyWishesFrom(const _qxEmailCommon& other);  // what a script has set, and no message says
+  void forgetHowItCame();
   uint32_t codePage() const { return uint32_t(m_charset.getCodePage()); }  // 0 as long as there is no charset
 
   _qxCharset m_charset;             // of the texts and the header fields

@@ -258,6 +258,7 @@ void Email2::convertToQuoting(const char* prefix, LogBase& log) {
   // All others speak of the way of the former mail, of its list, or to programs on behalf of its sender.
   m_header.keepOnly({"Subject", "References", "In-Reply-To", kSendSigned, kSendEncrypted});
   m_from.clear();
+  m_common->forgetHowItCame();
   m_header.replaceField("MIME-Version", "1.0", log);
   setDateNow(log);
   generateMessageId(log);

@@ -99,6 +99,7 @@ test('a signed e-mail is sent on with its signature', () => {
     `--b\r\nContent-Type: application/pkcs7-signature\r\nContent-Transfer-Encoding: base64\r\n\r\n${proof}\r\n--b--\r\n`);
   must(received, 'SetFromMimeBytes', email.GetMimeBinary());
   assert.deepStrictEqual([received.SignaturesValid, received.Body], [true, 'Grüße']);
+  assert.deepStrictEqual([received.CreateReply().ReceivedSigned, received.CreateForward().SignedBy, received.ReceivedSigned], [false, '', true]);
 });
 
 test('a signed document keeps its charset', () => {
