@@ -83,6 +83,7 @@ bool ClsMailMan::renderToMime(ClsEmail& email, DataBuffer& out, LogBase& log) {
     log.LogError("Warning: DKIM/DomainKey signatures will become invalid when email is sent by calling SendEmail.");
     log.LogError("DKIM signed email MUST be sent using the SendMimeBytes or SendMime methods.");
   }
+  copy->removeHeaderField("X-Unsent");  // with it, the receiver's program would take the e-mail for a draft
   return copy->assembleMimeBodyDb(out, MailForm::Sent, log);
 }
 

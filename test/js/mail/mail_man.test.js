@@ -34,8 +34,9 @@ test('what steers the sending does not travel', () => {
   must(email, 'SetFromMimeText', draft);
   Object.assign(email, { ReturnReceipt: true, BounceAddress: 'bounce@a.test' });
   email.AddHeaderField('qxx-own', '1');
+  email.AddHeaderField('X-Unsent', '1');
   const mime = must(mailman, 'RenderToMime', email);
-  assert.doesNotMatch(mime, /^(qxx-|(resent-)?Bcc|Return-Path)/im);
+  assert.doesNotMatch(mime, /^(qxx-|X-Unsent|(resent-)?Bcc|Return-Path)/im);
   assert.match(mime, /^Disposition-Notification-To: <joe@a\.test>\r$/m);
   assert.match(mime, /\r\n\r\nHello\r\n/);
   assert.notStrictEqual(must(mailman, 'RenderToMime', email).match(/^Message-ID.*/m)[0], mime.match(/^Message-ID.*/m)[0]);
