@@ -97,6 +97,7 @@ bool ClsMime::NewMessageRfc822(ClsMime* message) {
   if (!checkObjectArg(message, frame.log)) return false;
   DataBuffer mime;
   PartLock(*message).part.getCanonicalMime(mime, frame.log);
+  frame.part.clearCharset(frame.log);
   frame.part.newMessageRfc822(mime.view(), frame.log);
   m_heapBytes += mime.getSize();
   return frame.done(true);
