@@ -2099,7 +2099,7 @@ export class Email extends LoggingObject {
   GetToAddr(index: number): string | null;
   /** The name of a recipient. */
   GetToName(index: number): string | null;
-  /** The whole e-mail as XML. */
+  /** The whole e-mail as XML. A signature of S/MIME beside the text is not in it: keep signed e-mails as MIME. */
   GetXml(): string | null;
   /** Whether a header field fits a pattern, in which `*` stands for any characters. */
   HasHeaderMatching(name: string, pattern: string, caseSensitive: boolean): boolean;

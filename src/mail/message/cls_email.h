@@ -450,7 +450,7 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool GetMimeBinary(DataBuffer& out);
   /// Saves the e-mail to a file, as MIME.
   bool SaveEml(const XString& path);
-  /// The whole e-mail as XML.
+  /// The whole e-mail as XML. A signature of S/MIME beside the text is not in it: keep signed e-mails as MIME.
   bool GetXml(XString& out);
   /// Saves the e-mail to a file, as XML.
   bool SaveXml(const XString& path);
@@ -593,8 +593,9 @@ class ClsEmail : public ClsBase, public SystemCertsHolder {
   bool setMbTextBody(const char* charset, const DataBuffer& bytes, const char* contentType, LogBase& log);
   bool hasPlainTextBodyLoose(LogBase& log);
 
-  bool addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log);
-  bool addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log);
+  bool addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log, uint32_t codePage = 0);
+  bool addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log,
+                      uint32_t codePage = 0);
   bool getRelatedData(int32_t index, DataBuffer& out, LogBase& log);
   bool setRelatedFilename(int32_t index, const XString& filename, LogBase& log);  // takes the lock
   bool getAttachmentData(int32_t index, DataBuffer& out, StringBuffer& contentType, LogBase& log);

@@ -193,21 +193,25 @@ bool ClsEmail::AddStringAttachment2(const XString& filename, const XString& text
 
 // ---- Adding related items ----
 
-bool ClsEmail::addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log) {
-  return checkEmail(log) &&
-         (m_email->addRelatedPart(
-              Email2::createRelatedByLocation(m_email->common(), trimmed(filename).c_str(), bytes, log), log) ||
-          refuse("Failed to add related content", log));
+bool ClsEmail::addRelatedByLocation(const DataBuffer& bytes, const XString& filename, LogBase& log, uint32_t codePage) {
+  if (!checkEmail(log)) return false;
+  Email2* const item = m_email->addRelatedPart(
+      Email2::createRelatedByLocation(m_email->common(), trimmed(filename).c_str(), bytes, log), log);
+  if (!item) return refuse("Failed to add related content", log);
+  if (codePage) item->setAttachmentCodePage(codePage, log);
+  return true;
 }
 
-bool ClsEmail::addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log) {
+bool ClsEmail::addRelatedData(const XString& filename, const DataBuffer& bytes, StringBuffer& contentId, LogBase& log,
+                              uint32_t codePage) {
   const LogContextExitor context(log, "addRelatedData");
   log.LogDataX("path", filename);
   log.LogDataUint32("numBytes", bytes.getSize());
   if (!checkEmail(log)) return false;
-  const Email2* const item = m_email->addRelatedPart(
+  Email2* const item = m_email->addRelatedPart(
       Email2::createRelatedWithContentId(m_email->common(), trimmed(filename).c_str(), nullptr, bytes, log), log);
   if (!item) return refuse("Failed to add related content", log);
+  if (codePage) item->setAttachmentCodePage(codePage, log);
   contentId.setString(idWithoutBrackets(*item));
   log.LogDataSb("contentId", contentId);
   return !contentId.isEmpty();
@@ -245,7 +249,8 @@ bool ClsEmail::AddRelatedString(const XString& filename, const XString& text, co
                                 XString& contentId) {
   return runForText("AddRelatedString", contentId, [&](Email2&, StringBuffer& id, LogBase& log) {
     DataBuffer bytes;
-    return toCharset(text, charset, bytes, log) != 0 && addRelatedData(filename, bytes, id, log);
+    const uint32_t codePage = toCharset(text, charset, bytes, log);
+    return codePage != 0 && addRelatedData(filename, bytes, id, log, codePage);
   });
 }
 bool ClsEmail::AddRelatedData2(const DataBuffer& bytes, const XString& nameInHtml) {
@@ -260,7 +265,8 @@ bool ClsEmail::AddRelatedBd2(ClsBinData* bytes, const XString& nameInHtml) {
 bool ClsEmail::AddRelatedString2(const XString& nameInHtml, const XString& text, const XString& charset) {
   return run("AddRelatedString2", [&](Email2&, LogBase& log) {
     DataBuffer bytes;
-    return toCharset(text, charset, bytes, log) != 0 && addRelatedByLocation(bytes, nameInHtml, log);
+    const uint32_t codePage = toCharset(text, charset, bytes, log);
+    return codePage != 0 && addRelatedByLocation(bytes, nameInHtml, log, codePage);
   });
 }
 

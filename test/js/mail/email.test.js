@@ -330,7 +330,7 @@ test('attachments and related items', () => {
   assert.deepStrictEqual(numbered(email, 'GetRelatedContentID', 6), [...ids, '', '']);
   assert.deepStrictEqual(numbered(email, 'GetRelatedFilename', 7), ['ü.png', 'b.png', 'c.png', 'd.css', 'e/f.png', 'g.png', null]);
   assert.deepStrictEqual(numbered(email, 'GetRelatedContentLocation', 6), ['', '', '', '', 'e/f.png', 'g.png']);
-  assert.deepStrictEqual([email.GetRelatedData(4), email.GetRelatedString(3, 'iso-8859-1')], [picture, 'ä']);
+  assert.deepStrictEqual([email.GetRelatedData(4), email.GetRelatedString(3, '')], [picture, 'ä']);
   email.DropRelatedItem(0);
   assert.strictEqual(email.NumRelatedItems, 5);
   const page = load('Content-Type: multipart/related; boundary=b', '', '--b', 'Content-Type: text/html', '', '<p>',
