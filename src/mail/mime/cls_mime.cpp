@@ -1,6 +1,7 @@
 // Mime: how an object finds its part, what the part is, and its header fields.
 #include "mail/mime/cls_mime.h"
 
+#include <algorithm>
 #include <new>
 
 #include "core/log/mask.h"
@@ -19,11 +20,43 @@ void setLower(XString& out, const char* text) {
 
 }  // namespace
 
-ClsMime::ClsMime(Ref<SharedMime> tree) : m_sharedMime(std::move(tree)), m_partId(m_sharedMime->m_root.getObjectId()) {
+// ---- The tree ----
+
+void SharedMime::addObject(uint64_t partId) {
+  const CritSecExitor lock(this);
+  m_objects.insert(partId);
+}
+
+void SharedMime::dropObject(uint64_t partId) {
+  const CritSecExitor lock(this);
+  m_objects.erase(m_objects.find(partId));
+  std::erase_if(m_removed,
+                [&](const MimeMessage2::Part& part) { return part->findPartById(partId) && !hasObject(*part); });
+}
+
+void SharedMime::keepRemoved(MimeMessage2::Part part) {
+  if (part && hasObject(*part)) m_removed.push_back(std::move(part));
+}
+
+bool SharedMime::hasObject(const MimeMessage2& part) const {
+  if (m_objects.contains(part.getObjectId())) return true;
+  for (int i = 0; i < part.getNumParts(); ++i) {
+    if (hasObject(*part.getPart(i))) return true;
+  }
+  return false;
+}
+
+ClsMime::ClsMime(Ref<SharedMime> tree, uint64_t partId) : m_sharedMime(std::move(tree)), m_partId(partId) {
+  m_sharedMime->addObject(m_partId);
   m_unwrapInfo.m_stopAtMixed = false;
 }
 
-ClsMime* ClsMime::createNew() { return new (std::nothrow) ClsMime(Ref<SharedMime>(new SharedMime)); }
+ClsMime::~ClsMime() { m_sharedMime->dropObject(m_partId); }
+
+ClsMime* ClsMime::createNew() {
+  const Ref<SharedMime> tree(new SharedMime);
+  return new (std::nothrow) ClsMime(tree, tree->m_root.getObjectId());
+}
 
 // ---- The part ----
 
@@ -44,8 +77,10 @@ MimeMessage2& ClsMime::replaceTree() {
   const Ref<SharedMime> tree(new SharedMime);
   clearResults();
   m_encryptCerts.clear();
+  m_sharedMime->dropObject(m_partId);
   m_sharedMime = tree;
   m_partId = tree->m_root.getObjectId();
+  tree->addObject(m_partId);
   m_heapBytes = 0;
   return tree->m_root;
 }

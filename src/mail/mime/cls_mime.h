@@ -8,6 +8,7 @@
 // empty its lists of certificates.
 #pragma once
 #include <atomic>
+#include <set>
 #include <vector>
 
 #include "core/call/cls_base.h"
@@ -29,8 +30,17 @@ class ClsXmlCertVault;
 
 // The tree, which lives as long as an object on it. Its lock is taken after that of the object.
 struct SharedMime : RefCountedObject {
+  void addObject(uint64_t partId);
+  void dropObject(uint64_t partId);
+  void keepRemoved(MimeMessage2::Part part);  // as long as an object stands for it, or for a part below it
+
   MimeMessage2 m_root;
-  std::vector<MimeMessage2::Part> m_removed;  // an object may still stand for them
+  std::vector<MimeMessage2::Part> m_removed;
+
+ private:
+  bool hasObject(const MimeMessage2& part) const;
+
+  std::multiset<uint64_t> m_objects;  // by their parts
 };
 
 /// A MIME message or one of its parts: headers, bodies, parts within parts, signatures and encryption.
@@ -45,6 +55,7 @@ struct SharedMime : RefCountedObject {
 class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHolder {
  public:
   static ClsMime* createNew();  // null when memory runs out
+  ~ClsMime() override;
 
   // ---- what the part is: cls_mime.cpp ----
 
@@ -349,7 +360,7 @@ class ClsMime : public ClsBase, public _clsLastSignerCerts, public SystemCertsHo
   };
   using Operation = void (MimeMessage2::*)(LogBase&);
 
-  explicit ClsMime(Ref<SharedMime> tree);
+  ClsMime(Ref<SharedMime> tree, uint64_t partId);
   MimeMessage2& findMyPart(LogBase& log);
   MimeMessage2& replaceTree();  // gives the new root
   void clearResults();

@@ -8,23 +8,8 @@
 
 namespace tolvane {
 
-namespace {
-
-bool hasOtherObjects(const SharedMime& tree) {
-  constexpr int kOwnRefs = 2;  // of the object that asks and of its frame
-  return tree.getRefCount() > kOwnRefs;
-}
-
-// An object that somebody has of a removed part keeps its content, but no longer than there is such an object.
-void forgetRemovedParts(SharedMime& tree, uint64_t ownPart) {
-  if (!hasOtherObjects(tree) && tree.m_root.findPartById(ownPart)) tree.m_removed.clear();
-}
-
-}  // namespace
-
 ClsMime* ClsMime::GetPart(int32_t index) {
   PartFrame frame(*this, "GetPart");
-  forgetRemovedParts(*m_sharedMime, m_partId);
   const MimeMessage2* const wanted = frame.part.getPart(index);
   if (!wanted) {
     frame.log.LogError("Failed to get MIME message part");
@@ -32,8 +17,7 @@ ClsMime* ClsMime::GetPart(int32_t index) {
     frame.log.LogDataLong("requested_part_index", index);
     return nullptr;
   }
-  auto* const part = new ClsMime(m_sharedMime);
-  part->m_partId = wanted->getObjectId();
+  auto* const part = new ClsMime(m_sharedMime, wanted->getObjectId());
   part->m_useXPkcs7 = m_useXPkcs7.load();
   part->m_unwrapInfo.m_expectedSigners = m_unwrapInfo.m_expectedSigners;
   return frame.done(part);
@@ -41,9 +25,7 @@ ClsMime* ClsMime::GetPart(int32_t index) {
 
 bool ClsMime::RemovePart(int32_t index) {
   PartFrame frame(*this, "RemovePart");
-  MimeMessage2::Part part = frame.part.extractPart(index);
-  forgetRemovedParts(*m_sharedMime, m_partId);
-  if (part && hasOtherObjects(*m_sharedMime)) m_sharedMime->m_removed.push_back(std::move(part));
+  m_sharedMime->keepRemoved(frame.part.extractPart(index));
   return frame.done(true);
 }
 

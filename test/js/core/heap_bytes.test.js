@@ -46,6 +46,8 @@ test('a loop of large objects does not pile them up', { skip: tooLarge }, async 
   const text = 'x'.repeat(2e6), bytes = Buffer.from(text);
   const [message, part] = [new Mime(), new Mime()];
   must(message, 'NewMultipartMixed');
+  must(message, 'AppendPart', part);
+  const letter = message.GetPart(0);
   must(part, 'SetBodyFromPlainText', text);
   for (const [name, fill] of Object.entries({
     StringTable: () => new StringTable().Append(text),
@@ -60,7 +62,7 @@ test('a loop of large objects does not pile them up', { skip: tooLarge }, async 
     Task: () => new Gzip().CompressMemoryAsync(bytes),
     SecureString: () => new SecureString().Append(text),
     'Zip, comment': () => Object.assign(new Zip(), { Comment: text }),
-    'Mime, removed parts': () => { message.AppendPart(part); message.GetPart(0); message.RemovePart(0); },
+    'Mime, removed parts': () => { letter.SetBody('x'); message.AppendPart(part); message.GetPart(1); message.RemovePart(1); },
     'Email, subject': () => Object.assign(new Email(), { Subject: text }),
   })) {
     const before = process.memoryUsage.rss();
