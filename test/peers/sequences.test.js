@@ -8,7 +8,7 @@ const { lacks } = require('../support');
 const { search } = require('../sequences/machine');
 
 const counts = {
-  accepted: 200, archives: 150, crypt2: 200, documents: 300, http: 80, imap: 12, local_files: 300, mail: 200, mime: 100, pages: 50, pop3: 10, proxies: 300, refreshing: 50,
+  accepted: 200, archives: 150, crypt2: 200, documents: 300, http: 80, imap: 12, local_files: 300, mail: 200, mime: 100, pages: 50, photos: 25, pop3: 10, proxies: 300, refreshing: 50,
   remote_files: 5, rest: 300, roads: 100, signatures: 15, smtp: 15, sockets: 500, stores: 15, streams: 500, tokens: 2000, trees: 5, uploads: 80,
   web_sockets: 300,
 };

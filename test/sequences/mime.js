@@ -18,12 +18,14 @@ def view(part):
     if part.is_multipart():
         return {'type': kind, 'parts': [view(each) for each in part.get_payload()]}
     name, data = part.get_filename(), part.get_payload(decode=True) or b''
+    if kind.startswith('text/'):
+        data = data.replace(b'\\r\\n', b'\\n')
     if name or not kind.startswith('text/'):
         return {'type': kind, 'name': name or '', 'data': hashlib.md5(data).hexdigest()[:8]}
     return {'type': kind, 'text': ' '.join(data.decode(part.get_content_charset('us-ascii'), 'replace').split())}
 for line in sys.stdin:
     with open(line.strip(), 'rb') as file:
-        message = email.message_from_binary_file(file, policy=email.policy.default)
+        message = email.message_from_bytes(file.read(), policy=email.policy.default)
     print(json.dumps({'subject': message['subject'] or '', 'tree': view(message)}), flush=True)
 `;
 
