@@ -133,6 +133,10 @@ std::vector<std::pair<const char*, std::string>> numbersAndPixels() {
              const uint32_t point = i / 4, distance = uint32_t(std::hypot(point % 300 - 150., point / 300 - 120.));
              return uint8_t(i % 4 == 3 ? 255 : distance * (1 + i % 4) / 2);
            })},
+          {"chessboard", table([](uint32_t i) {
+             const uint32_t x = i / 3 % 500, y = i / 1500;
+             return (x / 25 + y / 25) % 2 ? uint8_t(10 + i % 3 * 95) : uint8_t(240);
+           })},
           {"lettering", table([random = std::mt19937(4), left = 0u, shade = 0u](uint32_t i) mutable {
              if (i % 7 == 0) {  // points of many shades on much white
                left = left ? left - 1 : random() % 16 ? 0 : random() % 8;

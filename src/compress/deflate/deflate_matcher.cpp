@@ -51,6 +51,7 @@ void Matcher::begin(int level) {
   constexpr uint64_t kLastOrigin = 1 << 30;  // heads have 32 bits, and old ones must not come into reach again
   m_origin += m_linked + kRingSize;
   m_linked = 0;
+  m_rowsAbove = {};
   m_hashedBytes = level < kFirstPricedLevel ? kHashedBytes : kManyHashedBytes;
   m_shortMatches = m_hasFewValues = false;
   m_places.begin();
@@ -172,7 +173,9 @@ class Parser {
                                       uint32_t bytePrice, uint32_t hashedBytes) const {
     const uint8_t* const here = m_data + position;
     const uint32_t limit = std::min(kMaxMatch, m_end - position), reach = std::min(kWindowSize, position);
-    const uint32_t good = std::min(m_effort.goodLength, limit), head = load<uint32_t>(here);
+    // Among few values much is long, and what is longer still pays.
+    const uint32_t good = m_matcher.m_hasFewValues ? limit : std::min(m_effort.goodLength, limit);
+    const uint32_t head = load<uint32_t>(here);
     Match best{toBeat, 0, gainToBeat};
     for (uint32_t longest = toBeat; longest < good;) {
       const uint32_t offset = longest + 1 - hashedBytes, tail = load<uint32_t>(here + offset);
@@ -195,6 +198,18 @@ class Parser {
     const uint32_t difference = load<uint32_t>(m_data + position) ^ load<uint32_t>(m_data + position - distance);
     const bool found = (difference << 8 == 0) & (distance <= m_effort.shortReach) & (m_end - position >= kMinMatch);
     return {kMinMatch, found ? distance : 0, gainOf(kMinMatch, distance, bytePrice)};
+  }
+
+  // Takes the place in a row above if more bytes are the same there.
+  [[gnu::always_inline]] void lookAbove(uint32_t position, Match& match, uint32_t bytePrice) const {
+    constexpr uint32_t kShortest = 8;
+    const uint32_t limit = std::min(kMaxMatch, m_end - position);
+    for (const uint32_t distance : m_matcher.m_rowsAbove.distances) {
+      if (!distance) return;
+      const uint32_t length = commonLength(m_data + position, m_data + position - distance, 0, limit);
+      if (length > (match.distance ? match.length : kShortest) + RowsAbove::kWorthIt)
+        match = {length, distance, gainOf(length, distance, bytePrice)};
+    }
   }
 
   // Where little repeats, links come from hashes that are equal by chance, and following them is all wrong guesses of
@@ -337,6 +352,7 @@ class Parser {
       }
       Match match = search(position, toBeat, kWorthAMatch, depth, bytePrice, hashedBytes);
       if (!match.distance && shortMatches) match = shortMatch(position, bytePrice);
+      if (m_matcher.m_hasFewValues) lookAbove(position, match, bytePrice);
       if (match.gain < kWorthAMatch) match.distance = 0;
       if (!match.distance) {
         run.addLiteral(m_data[position++]);
@@ -358,6 +374,7 @@ class Parser {
         match = later;
       }
       if (match.length > kLongestByChance) run.forecast.isNoise = false;
+      m_matcher.m_rowsAbove.sawMatch(match.length, match.distance);
       run.addMatch(match.length, match.distance);
       position += match.length;
     }

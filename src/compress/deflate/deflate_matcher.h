@@ -9,6 +9,7 @@
 #include "compress/deflate/deflate_blocks.h"
 #include "compress/deflate/deflate_last_places.h"
 #include "compress/deflate/deflate_match_tree.h"
+#include "compress/deflate/deflate_search.h"
 
 namespace tolvane::deflate {
 
@@ -65,6 +66,7 @@ class Matcher {
   uint32_t m_hashedBytes;  // in the chains
   bool m_shortMatches;
   bool m_hasFewValues;  // among the bytes that were linked last, as a picture of some colours has
+  RowsAbove m_rowsAbove;
   uint32_t m_heads[1 << kHashBits], m_shortHeads[1 << kShortHashBits];
   // How far back four bytes with the same hash stand, and three; more than a window: nowhere.
   uint16_t m_links[kRingSize], m_shortLinks[kRingSize];

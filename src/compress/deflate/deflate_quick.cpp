@@ -30,7 +30,7 @@ void QuickMatcher::begin(int level) {
   m_alwaysLooksTwice = level == 2;
   m_takesShort = true;
   m_bytesPerToken = 1;
-  m_lastDistance = 0;
+  m_rowsAbove = {};
   std::ranges::fill(m_table.positions, 0);
   std::ranges::fill(m_longTable.positions, 0);
 }
@@ -193,10 +193,12 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
 }
 
 // As takeAll. Where matches are long, most positions lie within one, and only the others are compared. That leaves time
-// to look where the last long match was, too: in a picture the row above is like this one, but seldom the nearest place.
-[[gnu::always_inline]] inline uint32_t QuickMatcher::takeLongOnes(const uint8_t* bytes, uint32_t n, uint32_t available,
-                                                                  TokenRun& result) {
-  constexpr uint32_t kWorthIt = 2, kSameRow = 32;
+// to look elsewhere, too.
+[[gnu::always_inline]] inline uint32_t QuickMatcher::takeLongOnes(const uint8_t* data, uint32_t position, uint32_t n,
+                                                                  uint32_t available, TokenRun& result) {
+  constexpr uint32_t kBytesAcross = 4;
+  const uint8_t* const bytes = data + position;
+  const int16_t* const places = (m_looksTwice ? m_long : m_found).offsets;
   TokenRun run = result;
   uint32_t i = 0;
   while (i < n) {
@@ -213,12 +215,17 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
     const auto lengthAt = [&](uint32_t distance) { return commonLength(bytes + i, bytes + i - distance, 0, limit); };
     uint32_t length = match.length, distance = -match.offset;
     if (length == kCompared) length = lengthAt(distance);
-    if (const uint32_t again = m_lastDistance ? lengthAt(m_lastDistance) : 0; again > length + kWorthIt) {
-      length = again;
-      distance = m_lastDistance;
-    } else if (length >= kCompared && distance > kSameRow) {
-      m_lastDistance = distance;
-    }
+    const auto consider = [&](uint32_t other) {
+      const uint32_t there = other && other <= position + i ? lengthAt(other) : 0;
+      if (there <= length + RowsAbove::kWorthIt) return;
+      length = there;
+      distance = other;
+    };
+    for (const uint32_t rowAbove : m_rowsAbove.distances) consider(rowAbove);
+    // Where the bytes across its end stood last, the match may go on.
+    if (const uint32_t across = i + length - kBytesAcross; length >= kCompared && across < n && places[across] < 0)
+      consider(uint32_t(-places[across]));
+    m_rowsAbove.sawMatch(length, distance);
     run.addMatch(length, distance);
     i += length;
   }
@@ -249,7 +256,7 @@ __attribute__((target("avx2"))) void QuickMatcher::compareAvx2(const uint8_t* by
     lookUp(bytes, position, n, m_table, m_found);
     if (m_looksTwice) lookUp(bytes, position, n, m_longTable, m_long);
     const Token* const first = run.next;
-    const uint32_t taken = m_bytesPerToken >= kLongOnAverage ? takeLongOnes(bytes, n, end - position, run)
+    const uint32_t taken = m_bytesPerToken >= kLongOnAverage ? takeLongOnes(data, position, n, end - position, run)
                                                              : takeAll(bytes, n, end - position, run);
     m_bytesPerToken = taken / std::max(uint32_t(run.next - first), 1u);  // none where a period was all
     position += taken;

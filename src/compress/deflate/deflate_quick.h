@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "compress/deflate/deflate_blocks.h"
+#include "compress/deflate/deflate_search.h"
 
 namespace tolvane::deflate {
 
@@ -53,13 +54,13 @@ class QuickMatcher {
   void takeLonger();
   void decide(const uint8_t* bytes, uint32_t n);
   uint32_t takeAll(const uint8_t* bytes, uint32_t n, uint32_t available, TokenRun& run);
-  uint32_t takeLongOnes(const uint8_t* bytes, uint32_t n, uint32_t available, TokenRun& run);
+  uint32_t takeLongOnes(const uint8_t* data, uint32_t position, uint32_t n, uint32_t available, TokenRun& run);
   Match matchAt(const uint8_t* bytes, uint32_t i, uint32_t available) const;
 
   bool m_alwaysLooksTwice, m_looksTwice;  // the fastest level does so where the nearest match is seldom the longest
   bool m_takesShort;                      // matches of three and four bytes, too
   uint32_t m_bytesPerToken;               // in the last stretch
-  uint32_t m_lastDistance;                // of a long match that was not beside its place; 0: none yet
+  RowsAbove m_rowsAbove;
   Table m_table, m_longTable;
   uint16_t m_hashes[kRoom];
   uint32_t m_equalBytes[kStretch / 2];  // a bit for each byte of a position, and of the one 16 behind it

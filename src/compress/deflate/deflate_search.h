@@ -1,6 +1,7 @@
 // What the searches for repetitions share.
 #pragma once
 #include <algorithm>
+#include <array>
 #include <cstdint>
 
 #include "compress/deflate/deflate_blocks.h"
@@ -41,6 +42,18 @@ bool isText(const uint8_t* bytes, uint32_t n);
       return std::min(n + __builtin_ctz(mask), limit);
   return limit;
 }
+
+// How far back the last very long matches were, but for those beside their places. In a picture these are the rows above:
+// like this one, but seldom the nearest places.
+struct RowsAbove {
+  void sawMatch(uint32_t length, uint32_t distance) {
+    constexpr uint32_t kVeryLong = 200, kSameRow = 32;
+    if (length > kVeryLong && distance > kSameRow && distance != distances[0]) distances = {distance, distances[0]};
+  }
+
+  static constexpr uint32_t kWorthIt = 2;  // bytes more than the nearest place has
+  std::array<uint32_t, 2> distances;       // 0: none yet
+};
 
 // Adds matches as long as the input goes on repeating its last few bytes, if that is long, and gives the new position.
 uint32_t takePeriod(const uint8_t* data, uint32_t position, uint32_t stop, TokenRun& run);
@@ -91,8 +104,7 @@ template <class LastAt, class Enter>
   const NoiseSample before(noise);
   const bool isStored = before.isIncompressible();
   const uint32_t sparseness = isStored ? kSparseness : 1, step = kSize * sparseness;
-  for (uint32_t added = 0; (isStored || added + kSize <= TokenRun::kTarget) && position + step <= stop;
-       added += step) {
+  for (uint32_t added = 0; (isStored || added + kSize <= TokenRun::kTarget) && position + step <= stop; added += step) {
     const NoiseSample sample(data + position, sparseness);
     if (isStored ? !sample.isIncompressible() : !sample.isLike(before)) break;
     uint32_t repeats = 0;
