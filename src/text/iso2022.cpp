@@ -68,13 +68,16 @@ constexpr uint16_t kFullWidth[] = {
 };
 static_assert(std::size(kFullWidth) == 0xDF - 0xA1 + 1);
 
-// An encoder's output: plain bytes, and pairs in the mode that the two texts switch on and off.
+// An encoder's output: plain bytes, and pairs in the mode that the two texts switch on and off. One byte may have to come
+// twice, since it begins those texts.
 class ModeWriter {
  public:
-  ModeWriter(DataBuffer& out, std::string_view on, std::string_view off) : m_to(out), m_on(on), m_off(off) {}
+  ModeWriter(DataBuffer& out, std::string_view on, std::string_view off, int doubled = -1)
+      : m_to(out), m_on(on), m_off(off), m_doubled(doubled) {}
   void byte(uint8_t b) {
     setMode(false);
     m_to.write(b);
+    if (b == m_doubled) m_to.write(b);
   }
   void pair(Pair pair) {
     setMode(true);
@@ -91,11 +94,14 @@ class ModeWriter {
  private:
   Appender<DataBuffer> m_to;
   std::string_view m_on, m_off;
+  const int m_doubled;
   bool m_pairs = false;
 };
 
-// Pairs whose bytes have their highest bit set, up to lastRow. What is none of them is left out, and the answer false.
-bool writeEuc(const void* data, size_t size, uint8_t lastRow, ModeWriter& to, char doubled = 0) {
+// ASCII goes as it is. The rest is up to take(first, next, end), which moves next behind what it has used, and is false
+// for what it leaves out. So is the whole then.
+template <class Take>
+bool encode(const void* data, size_t size, ModeWriter& to, Take take) {
   const uint8_t* p = static_cast<const uint8_t*>(data);
   const uint8_t* const end = p + size;
   bool whole = true;
@@ -103,16 +109,24 @@ bool writeEuc(const void* data, size_t size, uint8_t lastRow, ModeWriter& to, ch
     const uint8_t c = *p++;
     if (c < 0x80) {
       to.byte(c);
-      if (doubled && c == doubled) to.byte(c);
-    } else if (p < end && c >= 0xA1 && c <= lastRow && *p >= 0xA1) {
-      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
-    } else {
-      if (p < end && c > 0x80 && c < 0xFF) p++;
+    } else if (!take(c, p, end)) {
       whole = false;
     }
   }
   to.setMode(false);
   return whole;
+}
+
+// Of pairs whose bytes have their highest bit set, up to lastRow.
+bool encodeEuc(const void* data, size_t size, uint8_t lastRow, ModeWriter& to) {
+  return encode(data, size, to, [&](uint8_t c, const uint8_t*& p, const uint8_t* end) {
+    if (p < end && c >= 0xA1 && c <= lastRow && *p >= 0xA1) {
+      to.pair({uint8_t(c - 0x80), uint8_t(*p++ - 0x80)});
+      return true;
+    }
+    if (p < end && c > 0x80 && c < 0xFF) p++;
+    return false;
+  });
 }
 
 }  // namespace
@@ -162,34 +176,21 @@ void Japanese::iso2022JpToShiftJis(const void* data, size_t size, DataBuffer& ou
 
 bool Japanese::shiftJisToIso2022Jp(const void* data, size_t size, DataBuffer& out) {
   ModeWriter to(out, "\x1B$B", "\x1B(B");
-  const uint8_t* p = static_cast<const uint8_t*>(data);
-  const uint8_t* const end = p + size;
-  bool whole = true;
-  while (p < end) {
-    const uint8_t c = *p++;
-    if (c < 0x80) {
-      to.byte(c);
-    } else if (c >= 0xA1 && c <= 0xDF) {
+  return encode(data, size, to, [&](uint8_t c, const uint8_t*& p, const uint8_t* end) {
+    if (c >= 0xA1 && c <= 0xDF) {
       int absorbed;
       const Pair full = pairOf(halfWidthToFullWidth(p - 1, end, absorbed));
       p += absorbed;
       to.pair(shiftJisToJis(full.first, full.second));
-    } else if (c >= 0xFA && c <= 0xFC) {
-      if (p == end) {
-        whole = false;
-        break;
-      }
-      const Pair jis = ibmToJis(c, *p++);
-      if (jis.first) {
-        to.pair(jis);
-      } else {
-        whole = false;
-      }
-    } else if ((c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xEF)) {
-      if (p == end) {
-        whole = false;
-        break;
-      }
+      return true;
+    }
+    if (c >= 0xFA && c <= 0xFC) {
+      const Pair jis = p == end ? Pair{} : ibmToJis(c, *p++);
+      if (jis.first) to.pair(jis);
+      return jis.first != 0;
+    }
+    if ((c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xEF)) {
+      if (p == end) return false;
       const uint8_t trail = *p++;
       if (trail >= 0x40 && trail <= 0xFC) {
         to.pair(shiftJisToJis(c, trail));
@@ -197,13 +198,11 @@ bool Japanese::shiftJisToIso2022Jp(const void* data, size_t size, DataBuffer& ou
         const uint8_t both[] = {c, trail};
         to.raw({reinterpret_cast<const char*>(both), 2});
       }
-    } else {
-      if (c >= 0xF0 && c <= 0xF9 && p < end && *p >= 0x40) p++;  // a user-defined character
-      whole = false;
+      return true;
     }
-  }
-  to.setMode(false);
-  return whole;
+    if (c >= 0xF0 && c <= 0xF9 && p < end && *p >= 0x40) p++;  // a user-defined character
+    return false;
+  });
 }
 
 uint16_t Japanese::halfWidthToFullWidth(const uint8_t* p, const uint8_t* end, int& absorbed) {
@@ -246,7 +245,7 @@ bool Korean::eucKrToIso2022Kr(const void* data, size_t size, DataBuffer& out) {
   if (!data || size == 0) return true;
   ModeWriter to(out, "\x0E", "\x0F");
   to.raw("\x1B$)C");
-  return writeEuc(data, size, 0xFE, to);
+  return encodeEuc(data, size, 0xFE, to);
 }
 
 void Chinese::hzToGb2312(const void* data, size_t size, DataBuffer& out) {
@@ -271,8 +270,8 @@ void Chinese::hzToGb2312(const void* data, size_t size, DataBuffer& out) {
 }
 
 bool Chinese::gb2312ToHz(const void* data, size_t size, DataBuffer& out) {
-  ModeWriter to(out, "~{", "~}");
-  return writeEuc(data, size, 0xF7, to, '~');
+  ModeWriter to(out, "~{", "~}", '~');
+  return encodeEuc(data, size, 0xF7, to);
 }
 
 }  // namespace tolvane
